@@ -1,29 +1,30 @@
-// What adapters, their ports and the ports that they see tell of themselves.
+// HBA API functions that report the attributes and statistics of adapters, of their ports, and of discovered remote
+// ports.
 #include "simulation/adapters/FcPort.h"
 #include "simulation/hbaapi/VendorLibrary.h"
 
 namespace {
 
-// Each port is an adapter of its own to the HBA API.
+// The HBA API sees each port as a separate adapter with a single port.
 constexpr HBA_UINT32 ONLY_PORT = 0;
 
-void leaveRubbish(HBA_ADAPTERATTRIBUTES& adapter)
+void fillBehindAllTexts(HBA_ADAPTERATTRIBUTES& adapter)
 {
-    leaveRubbishBehind(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
-                       adapter.NodeSymbolicName, adapter.HardwareVersion, adapter.DriverVersion,
-                       adapter.OptionROMVersion, adapter.FirmwareVersion, adapter.DriverName);
+    fillBehindTexts(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
+                    adapter.NodeSymbolicName, adapter.HardwareVersion, adapter.DriverVersion, adapter.OptionROMVersion,
+                    adapter.FirmwareVersion, adapter.DriverName);
 }
 
-void leaveRubbish(HBA_PORTATTRIBUTES& port)
+void fillBehindAllTexts(HBA_PORTATTRIBUTES& port)
 {
-    leaveRubbishBehind(port.PortSymbolicName, port.OSDeviceName);
+    fillBehindTexts(port.PortSymbolicName, port.OSDeviceName);
 }
 
 HBA_STATUS getAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
     return runOnAdapter(handle, "HBA_GetAdapterAttributes", [&](sim::Port& port) {
         sim::fillHbaAdapterAttributes(port, *attributes);
-        leaveRubbish(*attributes);
+        fillBehindAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -34,7 +35,7 @@ HBA_STATUS getAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_POR
         if (index != ONLY_PORT)
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::fillHbaPortAttributes(port, *attributes);
-        leaveRubbish(*attributes);
+        fillBehindAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -49,33 +50,33 @@ HBA_STATUS getPortStatistics(HBA_HANDLE handle, HBA_UINT32 index, HBA_PORTSTATIS
     });
 }
 
-HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_UINT32 discovered,
+HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_UINT32 discoveredIndex,
                                        HBA_PORTATTRIBUTES* attributes)
 {
     return runOnAdapter(handle, "HBA_GetDiscoveredPortAttributes", [&](sim::Port& port) -> HBA_STATUS {
         const auto targets = sim::targets(port);
-        if (index != ONLY_PORT || discovered >= targets.size())
+        if (index != ONLY_PORT || discoveredIndex >= targets.size())
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
-        sim::fillHbaPortAttributes(port, targets[discovered], *attributes);
-        leaveRubbish(*attributes);
+        sim::fillHbaPortAttributes(port, targets[discoveredIndex], *attributes);
+        fillBehindAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }
 
-// Knows the adapter's own port and those that it sees.
+// Finds the adapter's own port and the discovered remote ports.
 HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRIBUTES* attributes)
 {
     return runOnAdapter(handle, "HBA_GetPortAttributesByWWN", [&](sim::Port& port) -> HBA_STATUS {
         if (isPortName(port, name)) {
             sim::fillHbaPortAttributes(port, *attributes);
-            leaveRubbish(*attributes);
+            fillBehindAllTexts(*attributes);
             return HBA_STATUS_OK;
         }
         const sim::Target* target = sim::findTarget(port, name.wwn);
         if (!target)
             return HBA_STATUS_ERROR_ILLEGAL_WWN;
         sim::fillHbaPortAttributes(port, *target, *attributes);
-        leaveRubbish(*attributes);
+        fillBehindAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }

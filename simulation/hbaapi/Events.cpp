@@ -1,4 +1,4 @@
-// Events of an adapter's port for software that registered itself.
+// HBA API functions that register a callback for the events of an adapter's port, or remove it.
 #include <map>
 #include <mutex>
 
@@ -9,12 +9,12 @@ namespace {
 
 using PortCallback = void (*)(void* data, HBA_WWN port, HBA_UINT32 event, HBA_UINT32 fabricPortId);
 
-std::mutex g_mutex;
+std::mutex g_mutex;  // guards g_callbacks
 
 struct Callbacks {
-    std::map<uint32_t, sim::Port*> ports;  // by the number of the subscription
+    std::map<uint32_t, sim::Port*> ports;  // by subscription id
 
-    // Nothing may be called in a library that is gone.
+    // Ends all subscriptions, because their functions disappear when this library is unloaded.
     ~Callbacks()
     {
         for (const auto& [id, port] : ports)
@@ -22,7 +22,7 @@ struct Callbacks {
     }
 } g_callbacks;
 
-void tell(const sim::Event& event, PortCallback callback, void* data, const HBA_WWN& port)
+void notifyCallback(const sim::Event& event, PortCallback callback, void* data, const HBA_WWN& port)
 {
     if (event.change == sim::Change::Targets)
         callback(data, port, HBA_EVENT_PORT_FABRIC, event.value);
@@ -37,7 +37,8 @@ HBA_STATUS registerForPortEvents(PortCallback callback, void* data, HBA_HANDLE h
 {
     return runOnPort(handle, name, "HBA_RegisterForAdapterPortEvents", [&](sim::Port& port) -> HBA_STATUS {
         std::lock_guard lock(g_mutex);
-        const uint32_t id = sim::subscribe(port, [=](const sim::Event& event) { tell(event, callback, data, name); });
+        const uint32_t id =
+            sim::subscribe(port, [=](const sim::Event& event) { notifyCallback(event, callback, data, name); });
         g_callbacks.ports[id] = &port;
         *registration = reinterpret_cast<HBA_CALLBACKHANDLE>(uintptr_t{id});
         return HBA_STATUS_OK;

@@ -1,14 +1,14 @@
-// Requests to the services of the fabric.
+// HBA API function that sends a CT request to the services of the fabric.
 #include "simulation/adapters/Fabric.h"
 
 #include "simulation/hbaapi/VendorLibrary.h"
 
 namespace {
 
-HBA_STATUS sendCtPassThru(HBA_HANDLE handle, void* request, HBA_UINT32 size, void* reply, HBA_UINT32 room)
+HBA_STATUS sendCtPassThru(HBA_HANDLE handle, void* request, HBA_UINT32 requestSize, void* reply, HBA_UINT32 replySize)
 {
     return runOnAdapter(handle, "HBA_SendCTPassThru", [&](sim::Port& port) -> HBA_STATUS {
-        return sim::sendCtRequest(port, request, size, reply, room) ? HBA_STATUS_OK : HBA_STATUS_ERROR;
+        return sim::sendCtRequest(port, request, requestSize, reply, replySize) ? HBA_STATUS_OK : HBA_STATUS_ERROR;
     });
 }
 

@@ -1,4 +1,5 @@
-// How the operating system numbers the LUNs that an adapter sees, and the bindings that are to keep such numbers.
+// HBA API functions for the SCSI numbers of remote ports: the mapping lists the current numbers of all LUNs, and
+// persistent bindings assign fixed target numbers.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -22,12 +23,12 @@ constexpr BindType BIND_TYPES[] = {{HBA_BIND_TO_D_ID, sim::BindBy::FcId},
                                    {HBA_BIND_TO_WWPN, sim::BindBy::Wwpn},
                                    {HBA_BIND_TO_WWNN, sim::BindBy::Wwnn}};
 
-void describe(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY& entry)
+void fillEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY& entry)
 {
     entry = {};
     if (lun.deviceName[0])
         copyText(entry.ScsiId.OSDeviceName, std::string("/dev/") + lun.deviceName);
-    leaveRubbishBehind(entry.ScsiId.OSDeviceName);
+    fillBehindTexts(entry.ScsiId.OSDeviceName);
     entry.ScsiId.ScsiTargetNumber = static_cast<HBA_UINT32>(target.scsiId);
     entry.ScsiId.ScsiOSLun = lun.number;
     entry.FcpId.FcId = target.fcId;
@@ -36,30 +37,31 @@ void describe(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY& 
     sim::storeLun(&entry.FcpId.FcpLun, lun.number);
 }
 
-void describe(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRYV2& entry)
+void fillEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRYV2& entry)
 {
     HBA_FCPSCSIENTRY first;
-    describe(target, lun, first);
+    fillEntry(target, lun, first);
     entry = {first.ScsiId, first.FcpId, {}};
 }
 
-// Fills what there is room for and tells the whole number.
+// Fills in as many entries as fit into the caller's list, and sets NumberOfEntries to the number of all entries.
+// Returns HBA_STATUS_ERROR_MORE_DATA if some did not fit.
 template <typename Mapping>
 HBA_STATUS fillMapping(sim::Port& port, Mapping& mapping)
 {
-    const HBA_UINT32 room = mapping.NumberOfEntries;
+    const HBA_UINT32 capacity = mapping.NumberOfEntries;
     HBA_UINT32 count = 0;
     for (const sim::Target& target : sim::targets(port)) {
         for (const sim::Lun& lun : sim::luns(port, target)) {
             if (lun.isNamespace)
                 continue;
-            if (count < room)
-                describe(target, lun, *(mapping.entry + count));
+            if (count < capacity)
+                fillEntry(target, lun, *(mapping.entry + count));
             ++count;
         }
     }
     mapping.NumberOfEntries = count;
-    return count > room ? HBA_STATUS_ERROR_MORE_DATA : HBA_STATUS_OK;
+    return count > capacity ? HBA_STATUS_ERROR_MORE_DATA : HBA_STATUS_OK;
 }
 
 HBA_STATUS getFcpTargetMapping(HBA_HANDLE handle, HBA_FCPTARGETMAPPING* mapping)
@@ -82,36 +84,37 @@ HBA_STATUS getBindingCapability(HBA_HANDLE handle, HBA_WWN name, HBA_BIND_CAPABI
     });
 }
 
-bool toBinding(const HBA_FCPBINDINGENTRY2& entry, sim::Binding& binding)
+// Returns false if the simulated driver does not support this type of binding.
+bool convertToBinding(const HBA_FCPBINDINGENTRY2& entry, sim::Binding& binding)
 {
-    const auto* known = std::find_if(std::begin(BIND_TYPES), std::end(BIND_TYPES),
-                                     [&](const BindType& candidate) { return candidate.type == entry.type; });
-    if (known == std::end(BIND_TYPES))
+    const auto* bindType = std::find_if(std::begin(BIND_TYPES), std::end(BIND_TYPES),
+                                        [&](const BindType& candidate) { return candidate.type == entry.type; });
+    if (bindType == std::end(BIND_TYPES))
         return false;
-    binding = {known->by, entry.ScsiId.ScsiTargetNumber, entry.FcpId.FcId, {}, {}};
+    binding = {bindType->by, entry.ScsiId.ScsiTargetNumber, entry.FcpId.FcId, {}, {}};
     memcpy(binding.wwnn, entry.FcpId.NodeWWN.wwn, sizeof binding.wwnn);
     memcpy(binding.wwpn, entry.FcpId.PortWWN.wwn, sizeof binding.wwpn);
     return true;
 }
 
-void fromBinding(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry)
+void convertFromBinding(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry)
 {
     entry = {};
     for (const BindType& candidate : BIND_TYPES) {
         if (candidate.by == binding.by)
             entry.type = candidate.type;
     }
-    leaveRubbishBehind(entry.ScsiId.OSDeviceName);
+    fillBehindTexts(entry.ScsiId.OSDeviceName);
     entry.ScsiId.ScsiTargetNumber = binding.scsiId;
     entry.FcpId.FcId = binding.fcId;
     memcpy(entry.FcpId.NodeWWN.wwn, binding.wwnn, sizeof binding.wwnn);
     memcpy(entry.FcpId.PortWWN.wwn, binding.wwpn, sizeof binding.wwpn);
 }
 
-HBA_STATUS bind(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
+HBA_STATUS addPersistentBinding(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
 {
     sim::Binding binding;
-    if (!toBinding(entry, binding))
+    if (!convertToBinding(entry, binding))
         return HBA_STATUS_ERROR_NOT_SUPPORTED;
     if (entry.ScsiId.ScsiBusNumber != 0)
         return HBA_STATUS_ERROR_LOCAL_BUS;
@@ -127,14 +130,15 @@ HBA_STATUS bind(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
     }
 }
 
-HBA_STATUS unbind(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
+HBA_STATUS removeOneBinding(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
 {
     sim::Binding binding;
-    return toBinding(entry, binding) && sim::removeBinding(port, binding) ? HBA_STATUS_OK
-                                                                          : HBA_STATUS_ERROR_NO_SUCH_BINDING;
+    return convertToBinding(entry, binding) && sim::removeBinding(port, binding) ? HBA_STATUS_OK
+                                                                                 : HBA_STATUS_ERROR_NO_SUCH_BINDING;
 }
 
-// The standard returns each entry's own status in a list that its prototypes call constant.
+// Calls change() for each entry of the list, and stores the result in the status of the entry. The HBA API declares the
+// list as const, but requires this status, so a const_cast is needed.
 HBA_STATUS changeBindings(HBA_HANDLE handle, const char* call, const HBA_WWN& name, const HBA_FCPBINDING2* list,
                           HBA_STATUS (*change)(sim::Port&, const HBA_FCPBINDINGENTRY2&))
 {
@@ -148,26 +152,26 @@ HBA_STATUS changeBindings(HBA_HANDLE handle, const char* call, const HBA_WWN& na
 
 HBA_STATUS setPersistentBinding(HBA_HANDLE handle, HBA_WWN name, const HBA_FCPBINDING2* list)
 {
-    return changeBindings(handle, "HBA_SetPersistentBindingV2", name, list, bind);
+    return changeBindings(handle, "HBA_SetPersistentBindingV2", name, list, addPersistentBinding);
 }
 
 HBA_STATUS removePersistentBinding(HBA_HANDLE handle, HBA_WWN name, const HBA_FCPBINDING2* list)
 {
-    return changeBindings(handle, "HBA_RemovePersistentBinding", name, list, unbind);
+    return changeBindings(handle, "HBA_RemovePersistentBinding", name, list, removeOneBinding);
 }
 
 HBA_STATUS getPersistentBinding(HBA_HANDLE handle, HBA_WWN name, HBA_FCPBINDING2* list)
 {
     return runOnPort(handle, name, "HBA_GetPersistentBindingV2", [&](sim::Port& port) -> HBA_STATUS {
-        const HBA_UINT32 room = list->NumberOfEntries;
+        const HBA_UINT32 capacity = list->NumberOfEntries;
         HBA_UINT32 count = 0;
         for (const sim::Binding& binding : sim::bindings(port, sim::BindingSet::Stored)) {
-            if (count < room)
-                fromBinding(binding, *(list->entry + count));
+            if (count < capacity)
+                convertFromBinding(binding, *(list->entry + count));
             ++count;
         }
         list->NumberOfEntries = count;
-        return count > room ? HBA_STATUS_ERROR_MORE_DATA : HBA_STATUS_OK;
+        return count > capacity ? HBA_STATUS_ERROR_MORE_DATA : HBA_STATUS_OK;
     });
 }
 

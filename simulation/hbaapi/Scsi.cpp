@@ -1,4 +1,4 @@
-// SCSI commands to the LUNs that an adapter sees.
+// HBA API functions that send SCSI commands to the LUNs of remote ports.
 #include "simulation/adapters/Scsi.h"
 
 #include <algorithm>
@@ -15,15 +15,15 @@ struct Buffers {
 };
 
 template <typename Bytes>
-void copy(void* to, size_t room, const Bytes& from)
+void copyToBuffer(void* to, size_t bufferSize, const Bytes& from)
 {
-    std::copy_n(from.begin(), std::min(room, from.size()), static_cast<uint8_t*>(to));
+    std::copy_n(from.begin(), std::min(bufferSize, from.size()), static_cast<uint8_t*>(to));
 }
 
-HBA_STATUS send(HBA_HANDLE handle, const char* call, const HBA_WWN& name, HBA_UINT64 fcpLun,
-                const sim::ScsiCommand& command, const Buffers& buffers)
+HBA_STATUS sendCommand(HBA_HANDLE handle, const char* call, const HBA_WWN& name, HBA_UINT64 fcpLun,
+                       const sim::ScsiCommand& command, const Buffers& buffers)
 {
-    // A check condition that a test injects has sense data, too.
+    // If a fault makes the call report a check condition, no target has sent sense data. This default is returned then.
     sim::ScsiSense sense = sim::senseAfterReset();
     const HBA_STATUS status = runOnAdapter(handle, call, [&](sim::Port& port) -> HBA_STATUS {
         const sim::Target* target = sim::findTarget(port, name.wwn);
@@ -31,35 +31,36 @@ HBA_STATUS send(HBA_HANDLE handle, const char* call, const HBA_WWN& name, HBA_UI
             return HBA_STATUS_ERROR_ILLEGAL_WWN;
         if (target->scsiId < 0)
             return HBA_STATUS_ERROR_NOT_A_TARGET;
-        const sim::ScsiAnswer answer = sim::sendScsi(port, *target, sim::loadLun(&fcpLun), command);
-        copy(buffers.data, buffers.dataSize, answer.data);
-        sense = answer.sense;
-        return answer.status == sim::ScsiStatus::Good ? HBA_STATUS_OK : HBA_STATUS_SCSI_CHECK_CONDITION;
+        const sim::ScsiAnswer scsiAnswer = sim::sendScsi(port, *target, sim::loadLun(&fcpLun), command);
+        copyToBuffer(buffers.data, buffers.dataSize, scsiAnswer.data);
+        sense = scsiAnswer.sense;
+        return scsiAnswer.status == sim::ScsiStatus::Good ? HBA_STATUS_OK : HBA_STATUS_SCSI_CHECK_CONDITION;
     });
     if (status == HBA_STATUS_SCSI_CHECK_CONDITION)
-        copy(buffers.sense, buffers.senseSize, sense);
+        copyToBuffer(buffers.sense, buffers.senseSize, sense);
     return status;
 }
 
 HBA_STATUS sendScsiInquiry(HBA_HANDLE handle, HBA_WWN target, HBA_UINT64 lun, HBA_UINT8 evpd, HBA_UINT32 page,
                            void* data, HBA_UINT32 dataSize, void* sense, HBA_UINT32 senseSize)
 {
-    return send(handle, "HBA_SendScsiInquiry", target, lun,
-                sim::inquiryCommand(evpd, static_cast<uint8_t>(page), dataSize), {data, dataSize, sense, senseSize});
+    return sendCommand(handle, "HBA_SendScsiInquiry", target, lun,
+                       sim::inquiryCommand(evpd, static_cast<uint8_t>(page), dataSize),
+                       {data, dataSize, sense, senseSize});
 }
 
 HBA_STATUS sendReadCapacity(HBA_HANDLE handle, HBA_WWN target, HBA_UINT64 lun, void* data, HBA_UINT32 dataSize,
                             void* sense, HBA_UINT32 senseSize)
 {
-    return send(handle, "HBA_SendReadCapacity", target, lun, sim::readCapacityCommand(),
-                {data, dataSize, sense, senseSize});
+    return sendCommand(handle, "HBA_SendReadCapacity", target, lun, sim::readCapacityCommand(),
+                       {data, dataSize, sense, senseSize});
 }
 
 HBA_STATUS sendReportLuns(HBA_HANDLE handle, HBA_WWN target, void* data, HBA_UINT32 dataSize, void* sense,
                           HBA_UINT32 senseSize)
 {
-    return send(handle, "HBA_SendReportLUNs", target, 0, sim::reportLunsCommand(dataSize),
-                {data, dataSize, sense, senseSize});
+    return sendCommand(handle, "HBA_SendReportLUNs", target, 0, sim::reportLunsCommand(dataSize),
+                       {data, dataSize, sense, senseSize});
 }
 
 const Entries entries([](HBA_ENTRYPOINTSV2& table) {

@@ -14,53 +14,57 @@
 
 namespace {
 
-// The SNIA library keeps its own number of this library in the upper half of a handle.
+// The SNIA library uses the upper half of a handle to store the number of the vendor library.
 constexpr HBA_HANDLE LAST_HANDLE = 0xFFFF;
 
 struct OpenAdapter {
     sim::Port* port;
-    bool stale;
-    bool isCounted;
-    unsigned opens = 1;
+    bool isStale;    // calls fail until the information is refreshed
+    bool isCounted;  // the handle is closed after as many closes as opens
+    unsigned openCount = 1;
 };
 
 using OpenAdapters = std::map<HBA_HANDLE, OpenAdapter>;
 
-// Threads may outlive main, so the map is never destroyed; it is empty when the library is freed.
-alignas(OpenAdapters) char g_place[sizeof(OpenAdapters)];
-OpenAdapters& g_open = *new (g_place) OpenAdapters;
+// Other threads may still use the map after main() has returned, so its destructor must never run. freeLibrary()
+// empties the map.
+alignas(OpenAdapters) char g_openMemory[sizeof(OpenAdapters)];
+OpenAdapters& g_openAdapters = *new (g_openMemory) OpenAdapters;
 
-std::mutex g_mutex;
-void unlock()
+std::mutex g_mutex;  // guards g_openAdapters
+void unlockAfterFork()
 {
     g_mutex.unlock();
 }
-const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlock, unlock);
+// A child process must not inherit a locked mutex.
+const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlockAfterFork, unlockAfterFork);
 
-std::vector<void (*)(HBA_ENTRYPOINTSV2&)>& subjects()
+// Returns the functions that add entries to the table. A static variable of a function is used, because the files
+// register their functions while the library is loaded, in any order.
+std::vector<void (*)(HBA_ENTRYPOINTSV2&)>& entryFunctions()
 {
     static std::vector<void (*)(HBA_ENTRYPOINTSV2&)> all;
     return all;
 }
 
-// Changes an open adapter, or only looks at it; false for a handle that is not open.
-bool withHandle(HBA_HANDLE handle, const std::function<void(OpenAdapter& adapter)>& use)
+// Calls use(adapter) with the mutex locked. Returns false if the handle is not open.
+bool useOpenAdapter(HBA_HANDLE handle, const std::function<void(OpenAdapter& adapter)>& use)
 {
     std::lock_guard lock(g_mutex);
-    const auto found = g_open.find(handle);
-    if (found == g_open.end())
+    const auto found = g_openAdapters.find(handle);
+    if (found == g_openAdapters.end())
         return false;
     use(found->second);
     return true;
 }
 
-sim::Port* adapterAt(HBA_UINT32 index)
+sim::Port* findAdapter(HBA_UINT32 index)
 {
     sim::Store* store = sim::Store::get();
     return store && index < sim::MAX_PORTS ? store->findPortByHbaIndex(static_cast<int>(index)) : nullptr;
 }
 
-std::string nameOf(const sim::Port& port)
+std::string adapterNameOf(const sim::Port& port)
 {
     return std::string("com.dovove-") + port->model + "-" + std::to_string(port->hbaIndex);
 }
@@ -78,77 +82,80 @@ HBA_STATUS loadLibrary()
 HBA_STATUS freeLibrary()
 {
     std::lock_guard lock(g_mutex);
-    g_open.clear();
+    g_openAdapters.clear();
     return HBA_STATUS_OK;
 }
 
 HBA_UINT32 getNumberOfAdapters()
 {
     HBA_UINT32 count = 0;
-    while (adapterAt(count))
+    while (findAdapter(count))
         ++count;
     return count;
 }
 
 HBA_STATUS getAdapterName(HBA_UINT32 index, char* name)
 {
-    const sim::Port* port = adapterAt(index);
+    const sim::Port* port = findAdapter(index);
     if (!port)
         return HBA_STATUS_ERROR_ILLEGAL_INDEX;
     sim::Fault fault;
     if (sim::applyFaultBeforeCall((*port)->board, "HBA_GetAdapterName", -1, fault) && !fault.takesEffect)
         return static_cast<HBA_STATUS>(fault.result);
-    strcpy(name, nameOf(*port).c_str());  // callers have 256 bytes, a model at most 63
+    strcpy(name, adapterNameOf(*port).c_str());  // The HBA API requires a buffer of 256 bytes, and the name is shorter.
     return HBA_STATUS_OK;
 }
 
 HBA_HANDLE openAdapter(char* name)
 {
     const char* number = strrchr(name, '-');
-    sim::Port* port = number ? adapterAt(static_cast<HBA_UINT32>(atoi(number + 1))) : nullptr;
-    if (!port || nameOf(*port) != name)
+    sim::Port* port = number ? findAdapter(static_cast<HBA_UINT32>(atoi(number + 1))) : nullptr;
+    if (!port || adapterNameOf(*port) != name)
         return HBA_HANDLE_INVALID;
     sim::Fault fault;
     if (sim::applyFaultBeforeCall((*port)->board, "HBA_OpenAdapter", -1, fault) && !fault.takesEffect)
         return HBA_HANDLE_INVALID;
 
-    // Makers' libraries differ. Usually one that is open has the same handle again here, and the first close ends it;
-    // "counted" ends it when it was closed as often as opened. "own": each open has a handle of its own.
+    // Vendor libraries differ in what they do if an adapter is opened twice. The setting "hba.handles" selects it:
+    //   (none)   both opens return the same handle, and the first close ends it
+    //   counted  both opens return the same handle, and the last close ends it
+    //   own      each open returns another handle
     const std::string handles = port->setting("hba.handles");
     std::lock_guard lock(g_mutex);
-    for (auto& [taken, adapter] : g_open)
+    for (auto& [usedHandle, adapter] : g_openAdapters)
         if (adapter.port == port && handles != "own") {
-            ++adapter.opens;
-            return taken;
+            ++adapter.openCount;
+            return usedHandle;
         }
+    // Find the lowest free handle.
     HBA_HANDLE handle = 1;
-    for (const auto& [taken, adapter] : g_open) {
-        if (taken != handle)
+    for (const auto& [usedHandle, adapter] : g_openAdapters) {
+        if (usedHandle != handle)
             break;
         ++handle;
     }
     if (handle > LAST_HANDLE)
         return HBA_HANDLE_INVALID;
-    g_open[handle] = {port, false, handles == "counted"};
+    g_openAdapters[handle] = {port, false, handles == "counted"};
     return handle;
 }
 
 void closeAdapter(HBA_HANDLE handle)
 {
     std::lock_guard lock(g_mutex);
-    const auto found = g_open.find(handle);
-    if (found != g_open.end() && (!found->second.isCounted || --found->second.opens == 0))
-        g_open.erase(found);
+    const auto found = g_openAdapters.find(handle);
+    if (found != g_openAdapters.end() && (!found->second.isCounted || --found->second.openCount == 0))
+        g_openAdapters.erase(found);
 }
 
 void refreshInformation(HBA_HANDLE handle)
 {
     int board = -1;
-    if (!withHandle(handle, [&](OpenAdapter& adapter) { board = (*adapter.port)->board; }))
+    if (!useOpenAdapter(handle, [&](OpenAdapter& adapter) { board = (*adapter.port)->board; }))
         return;
     sim::Fault fault;
     if (!sim::applyFaultBeforeCall(board, "HBA_RefreshInformation", -1, fault) || fault.takesEffect)
-        withHandle(handle, [](OpenAdapter& adapter) { adapter.stale = false; });
+        useOpenAdapter(handle, [](OpenAdapter& adapter) { adapter.isStale = false; });
 }
 
 const Entries entries([](HBA_ENTRYPOINTSV2& table) {
@@ -164,42 +171,42 @@ const Entries entries([](HBA_ENTRYPOINTSV2& table) {
 
 }  // namespace
 
-Entries::Entries(void (*enter)(HBA_ENTRYPOINTSV2& table))
+Entries::Entries(void (*addEntries)(HBA_ENTRYPOINTSV2& table))
 {
-    subjects().push_back(enter);
+    entryFunctions().push_back(addEntries);
 }
 
-HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& answer)
+HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& work)
 {
     sim::Port* port = nullptr;
-    if (!withHandle(handle, [&](OpenAdapter& adapter) { port = adapter.port; }))
+    if (!useOpenAdapter(handle, [&](OpenAdapter& adapter) { port = adapter.port; }))
         return HBA_STATUS_ERROR_INVALID_HANDLE;
 
     sim::Fault fault;
-    const bool failing = sim::applyFaultBeforeCall((*port)->board, call, -1, fault);
-    bool stale = false;
-    withHandle(handle, [&](OpenAdapter& adapter) {
-        if (failing && fault.result == HBA_STATUS_ERROR_STALE_DATA)
-            adapter.stale = true;
-        stale = adapter.stale;
+    const bool hasFault = sim::applyFaultBeforeCall((*port)->board, call, -1, fault);
+    bool isStale = false;
+    useOpenAdapter(handle, [&](OpenAdapter& adapter) {
+        if (hasFault && fault.result == HBA_STATUS_ERROR_STALE_DATA)
+            adapter.isStale = true;
+        isStale = adapter.isStale;
     });
-    if (stale && !failing)
+    if (isStale && !hasFault)
         return HBA_STATUS_ERROR_STALE_DATA;
-    if (failing && !fault.takesEffect)
+    if (hasFault && !fault.takesEffect)
         return static_cast<HBA_STATUS>(fault.result);
 
     std::unique_lock lock(*port);
-    const HBA_STATUS status = answer(*port);
+    const HBA_STATUS status = work(*port);
     lock.unlock();
     sim::applyFaultAfterCall(fault);
-    return failing ? static_cast<HBA_STATUS>(fault.result) : status;
+    return hasFault ? static_cast<HBA_STATUS>(fault.result) : status;
 }
 
 HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
-                     const std::function<HBA_STATUS(sim::Port& port)>& answer)
+                     const std::function<HBA_STATUS(sim::Port& port)>& work)
 {
     return runOnAdapter(handle, call, [&](sim::Port& port) -> HBA_STATUS {
-        return isPortName(port, name) ? answer(port) : HBA_STATUS_ERROR_ILLEGAL_WWN;
+        return isPortName(port, name) ? work(port) : HBA_STATUS_ERROR_ILLEGAL_WWN;
     });
 }
 
@@ -210,7 +217,7 @@ bool isPortName(const sim::Port& port, const HBA_WWN& name)
 
 extern "C" __attribute__((visibility("default"))) HBA_STATUS HBA_RegisterLibraryV2(HBA_ENTRYPOINTSV2* table)
 {
-    for (const auto& enter : subjects())
-        enter(*table);
+    for (const auto& addEntries : entryFunctions())
+        addEntries(*table);
     return HBA_STATUS_OK;
 }

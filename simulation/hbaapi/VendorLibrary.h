@@ -1,15 +1,15 @@
-// The vendor library behind the SNIA HBA API: how its calls reach the simulated adapters.
+// The simulated vendor library of the SNIA HBA API. The SNIA library loads it, and calls its functions through a table.
 //
-// Each subject has a file of its own, which enters its functions into the table that the SNIA library gets:
+// Each file of this folder contains the functions for one subject, and adds them to the table:
 //
 //     static HBA_STATUS getPortStatistics(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTSTATISTICS* statistics)
 //     {
-//         return onAdapter(handle, "HBA_GetPortStatistics", [&](sim::Port& port) { ... return HBA_STATUS_OK; });
+//         return runOnAdapter(handle, "HBA_GetPortStatistics", [&](sim::Port& port) { ... return HBA_STATUS_OK; });
 //     }
 //     static const Entries entries([](HBA_ENTRYPOINTSV2& table) { table.GetPortStatisticsHandler = getPortStatistics;
 //     });
 //
-// What no file enters is answered "not supported" by the SNIA library.
+// For a function that is not in the table, the SNIA library returns HBA_STATUS_ERROR_NOT_SUPPORTED.
 #pragma once
 
 #include <cstring>
@@ -21,25 +21,30 @@
 
 #include "simulation/adapters/Store.h"
 
+// Registers a function that adds entries to the table.
 struct Entries {
-    explicit Entries(void (*enter)(HBA_ENTRYPOINTSV2& table));
+    explicit Entries(void (*addEntries)(HBA_ENTRYPOINTSV2& table));
 };
 
-// Carries out one call on the adapter behind a handle, with its port locked. A fault that was injected into the call
-// answers in its place. When that is HBA_STATUS_ERROR_STALE_DATA, the handle stays stale until its information is
-// refreshed.
-HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& answer);
+// Runs work(port) with the port locked, and returns its result. If a test has set a fault for this call, the result of
+// the fault is returned instead, and work runs only if the fault takes effect (see simulation/adapters/Faults.h).
+//
+// After a fault with the result HBA_STATUS_ERROR_STALE_DATA, all calls with this handle return this status until
+// HBA_RefreshInformation() is called. Returns HBA_STATUS_ERROR_INVALID_HANDLE if the handle is not open.
+HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& work);
 
-// The same for a call that names the adapter's port, too.
+// Like runOnAdapter(), for a call that also has the name of the port as an argument. Returns
+// HBA_STATUS_ERROR_ILLEGAL_WWN if the adapter's port has another name.
 HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
-                     const std::function<HBA_STATUS(sim::Port& port)>& answer);
+                     const std::function<HBA_STATUS(sim::Port& port)>& work);
 
-// Nothing is promised of what stands behind the end of a text, and makers' libraries leave anything there.
+// Overwrites the bytes behind the end of each text. Real vendor libraries leave them undefined; the pattern makes a
+// test fail if a program relies on them.
 template <typename... Texts>
-void leaveRubbishBehind(Texts&... texts)
+void fillBehindTexts(Texts&... texts)
 {
     (memset(texts + strlen(texts) + 1, 0xA5, sizeof texts - strlen(texts) - 1), ...);
 }
 
-// Whether the name is that of the adapter's own port.
+// Returns whether this is the name of the given port.
 bool isPortName(const sim::Port& port, const HBA_WWN& name);

@@ -5,8 +5,8 @@
 
 namespace sim::image {
 
-// Bytes that differ from place to place and from image to image.
-static std::string filling(size_t size, uint32_t seed)
+// Returns pseudo-random bytes. Another seed gives other bytes, so that tests can tell images apart.
+static std::string makeBytes(size_t size, uint32_t seed)
 {
     std::string bytes(size, '\0');
     for (char& byte : bytes) {
@@ -16,19 +16,19 @@ static std::string filling(size_t size, uint32_t seed)
     return bytes;
 }
 
-static void put(std::string& bytes, size_t offset, size_t word)
+static void putWord(std::string& bytes, size_t offset, size_t value)
 {
-    storeBe(&bytes.at(offset), static_cast<uint32_t>(word));
+    storeBe(&bytes.at(offset), static_cast<uint32_t>(value));
 }
 
-static std::string word(uint32_t value)
+static std::string makeWord(uint32_t value)
 {
     std::string bytes(4, '\0');
-    put(bytes, 0, value);
+    putWord(bytes, 0, value);
     return bytes;
 }
 
-static uint32_t idWord(ProgramType type, uint8_t id, const std::string& version)
+static uint32_t makeIdWord(ProgramType type, uint8_t id, const std::string& version)
 {
     return static_cast<uint32_t>(type) << 24 | static_cast<uint32_t>(id) << 16 | encodeVersion(version);
 }
@@ -36,10 +36,11 @@ static uint32_t idWord(ProgramType type, uint8_t id, const std::string& version)
 void updateChecksum(std::string& file, size_t offset, size_t size)
 {
     const std::string_view bytes = std::string_view(file).substr(offset, size);
-    put(file, offset + bytes.size() - 4, imageChecksumOf(bytes.substr(0, bytes.size() - 4)));
+    putWord(file, offset + bytes.size() - 4, imageChecksumOf(bytes.substr(0, bytes.size() - 4)));
 }
 
-static void signAndSeal(std::string& bytes, KeyIndex key)
+// Adds the key block if there is a key, and then the checksum.
+static void addSignatureAndChecksum(std::string& bytes, KeyIndex key)
 {
     if (key) {
         const size_t block = keyBlockOffsetOf(bytes);
@@ -52,112 +53,118 @@ static void signAndSeal(std::string& bytes, KeyIndex key)
     updateChecksum(bytes);
 }
 
-// The head of a PCI expansion ROM, whose little-endian words are stored as all others are.
-static void putRom(std::string& bytes, size_t offset, uint32_t id, uint16_t device)
+// Adds the header of a PCI expansion ROM. PCI defines little-endian words, but in these images they are big-endian like
+// all other words.
+static void putRomHeader(std::string& bytes, size_t offset, uint32_t id, uint16_t device)
 {
     constexpr size_t POINTER_AT = 0x18, STRUCTURE_AT = 0x40;
     constexpr uint32_t MAKER = 0xFD0F;
-    put(bytes, offset, 0x0040AA55);
-    put(bytes, offset + BOOT_ID_AT, id);
-    put(bytes, offset + POINTER_AT, STRUCTURE_AT);
-    put(bytes, offset + STRUCTURE_AT, loadLe<uint32_t>("PCIR"));
-    put(bytes, offset + STRUCTURE_AT + 4, static_cast<uint32_t>(device) << 16 | MAKER);
+    putWord(bytes, offset, 0x0040AA55);
+    putWord(bytes, offset + BOOT_ID_AT, id);
+    putWord(bytes, offset + POINTER_AT, STRUCTURE_AT);
+    putWord(bytes, offset + STRUCTURE_AT, loadLe<uint32_t>("PCIR"));
+    putWord(bytes, offset + STRUCTURE_AT + 4, static_cast<uint32_t>(device) << 16 | MAKER);
 }
 
 // ---- Programs
 
 ProgramId programIdOf(const Program& program)
 {
-    const uint32_t first = idWord(program.type, program.id, program.version);
+    const uint32_t first = makeIdWord(program.type, program.id, program.version);
     return {first, first ^ 0x5A5A5A5A};
 }
 
-// The header tells where the signed data end: so many bytes behind the begin of the key block.
-static std::string programWith(const Program& program, size_t signedEnd)
+// Creates a program. The header of a signed program says where the signed data end. signedEnd is this position,
+// relative to the begin of the key block.
+static std::string createProgram(const Program& program, size_t signedEnd)
 {
     const ProgramId id = programIdOf(program);
-    std::string bytes = std::string(PROGRAM_HEADER_SIZE, '\0') + filling(program.size - PROGRAM_HEADER_SIZE, id.first);
-    put(bytes, 0, program.size);
-    put(bytes, PROGRAM_ID_AT, id.first);
-    put(bytes, PROGRAM_ID_AT + 4, id.second);
+    std::string bytes =
+        std::string(PROGRAM_HEADER_SIZE, '\0') + makeBytes(program.size - PROGRAM_HEADER_SIZE, id.first);
+    putWord(bytes, 0, program.size);
+    putWord(bytes, PROGRAM_ID_AT, id.first);
+    putWord(bytes, PROGRAM_ID_AT + 4, id.second);
     if (program.key) {
-        put(bytes, PROGRAM_FLAGS_AT, PROGRAM_SIGNED);
-        put(bytes, PROGRAM_SIGNED_END_AT, keyBlockOffsetOf(bytes) + signedEnd);
+        putWord(bytes, PROGRAM_FLAGS_AT, PROGRAM_SIGNED);
+        putWord(bytes, PROGRAM_SIGNED_END_AT, keyBlockOffsetOf(bytes) + signedEnd);
     }
     updateChecksum(bytes, 4, PROGRAM_HEADER_SIZE - 4);
     if (program.type == ProgramType::BootBios)
-        putRom(bytes, PROGRAM_HEADER_SIZE, id.first, program.deviceId);
-    signAndSeal(bytes, program.key);
+        putRomHeader(bytes, PROGRAM_HEADER_SIZE, id.first, program.deviceId);
+    addSignatureAndChecksum(bytes, program.key);
     return bytes;
 }
 
 std::string createPrgImage(const Program& program)
 {
-    return programWith(program, 220);
+    constexpr size_t SIGNED_END = 220;
+    return createProgram(program, SIGNED_END);
 }
 
-// Back to back, with erased flash behind them.
-static std::string joined(const std::vector<Program>& programs)
+// Joins the programs, and adds a word as in erased flash, which marks the end of the programs.
+static std::string joinPrograms(const std::vector<Program>& programs)
 {
     std::string bytes;
     for (const Program& program : programs)
         bytes += createPrgImage(program);
-    return bytes + word(0xFFFFFFFF);
+    return bytes + makeWord(0xFFFFFFFF);
 }
 
-// ---- Absolute images
+// ---- Images of flash areas
 
-static std::string absolute(Area area, uint32_t base, uint32_t version, const std::string& body)
+static std::string createAreaImage(Area area, uint32_t base, uint32_t version, const std::string& body)
 {
     constexpr size_t BLOCK = 0x10000;
-    const auto number = static_cast<uint32_t>(area);
-    std::string file = std::string(HEADER_SIZE, '\0') + body + word(0);
-    put(file, 0, 0xE1A00000);
-    put(file, 8, 0xE1A00000 + number * 0x1001);
-    put(file, 16, 0xEF000000 | number);
-    put(file, 20, body.size());
-    put(file, 40, base);
-    put(file, 44, (body.size() / BLOCK + 1) * BLOCK);
-    put(file, 56, version);
+    const auto areaNumber = static_cast<uint32_t>(area);
+    std::string file = std::string(HEADER_SIZE, '\0') + body + makeWord(0);
+    putWord(file, 0, 0xE1A00000);
+    putWord(file, 8, 0xE1A00000 + areaNumber * 0x1001);
+    putWord(file, 16, 0xEF000000 | areaNumber);
+    putWord(file, 20, body.size());
+    putWord(file, 40, base);
+    putWord(file, 44, (body.size() / BLOCK + 1) * BLOCK);
+    putWord(file, 56, version);
     updateChecksum(file);
     return file;
 }
 
-static std::string kernel(uint32_t version, KeyIndex key, size_t size)
+static std::string createKernel(uint32_t version, KeyIndex key, size_t size)
 {
-    std::string body = filling(size, version);
-    put(body, KERNEL_ID_AT, version);
-    signAndSeal(body, key);
+    std::string body = makeBytes(size, version);
+    putWord(body, KERNEL_ID_AT, version);
+    addSignatureAndChecksum(body, key);
     return body;
 }
 
 std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key, size_t size)
 {
-    const uint32_t word = idWord(ProgramType::Utility, id, version);
-    return absolute(Area::Kernel, 0, word, kernel(word, key, size));
+    const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
+    return createAreaImage(Area::Kernel, 0, word, createKernel(word, key, size));
 }
 
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs)
 {
     constexpr uint32_t BASE = 0x120000, PAD = 0xFF00001F;
-    return absolute(Area::Programs, BASE, idWord(ProgramType::Sli2, id, version), word(PAD) + joined(programs));
+    return createAreaImage(Area::Programs, BASE, makeIdWord(ProgramType::Sli2, id, version),
+                           makeWord(PAD) + joinPrograms(programs));
 }
 
 std::string createBwcImage(uint8_t id, const std::string& version, uint16_t device, size_t size)
 {
     constexpr uint32_t BASE = 0x80000;
-    const uint32_t word = idWord(ProgramType::BootBios, id, version);
-    std::string body = filling(size, ~word);
-    putRom(body, 0, word, device);
+    const uint32_t word = makeIdWord(ProgramType::BootBios, id, version);
+    std::string body = makeBytes(size, ~word);
+    putRomHeader(body, 0, word, device);
     updateChecksum(body);
-    return absolute(Area::Boot, BASE, word, body);
+    return createAreaImage(Area::Boot, BASE, word, body);
 }
 
 std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key)
 {
     constexpr uint32_t BASE = 0x100000;
+    constexpr size_t SIGNED_END = 216;
     const Program loader{.type = ProgramType::Utility, .id = id, .version = version, .key = key};
-    return absolute(Area::Loader, BASE, programIdOf(loader).first, programWith(loader, 216));
+    return createAreaImage(Area::Loader, BASE, programIdOf(loader).first, createProgram(loader, SIGNED_END));
 }
 
 std::string joinImages(const std::vector<std::string>& images)
@@ -165,19 +172,19 @@ std::string joinImages(const std::vector<std::string>& images)
     std::string file;
     for (const std::string& image : images)
         file += image;
-    return file + word(imageChecksumOf(file));
+    return file + makeWord(imageChecksumOf(file));
 }
 
 std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t base)
 {
-    return absolute(Area::Programs, base, 0, joined(programs));
+    return createAreaImage(Area::Programs, base, 0, joinPrograms(programs));
 }
 
 std::string createFlatAwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
                                uint32_t base)
 {
-    const uint32_t word = idWord(ProgramType::Utility, id, version);
-    return absolute(Area::Kernel, 0, word, kernel(word, {}, base) + joined(programs));
+    const uint32_t word = makeIdWord(ProgramType::Utility, id, version);
+    return createAreaImage(Area::Kernel, 0, word, createKernel(word, {}, base) + joinPrograms(programs));
 }
 
 // ---- Families
@@ -205,7 +212,7 @@ const FamilyIds& familyIdsOf(uint16_t family)
     return *found;
 }
 
-static bool isFlat(uint16_t family)
+static bool hasFixedProgramAddress(uint16_t family)
 {
     return family == 0xF800 || family == 0xF900;
 }
@@ -213,13 +220,13 @@ static bool isFlat(uint16_t family)
 Program programOf(uint16_t family, ProgramType type, const Release& release)
 {
     const FamilyIds& ids = familyIdsOf(family);
-    const bool boots = type == ProgramType::BootBios;
-    const uint8_t id = boots                       ? ids.bootBios
+    const bool isBootBios = type == ProgramType::BootBios;
+    const uint8_t id = isBootBios                  ? ids.bootBios
                        : type == ProgramType::Sli1 ? ids.sli1
                        : type == ProgramType::Sli2 ? ids.sli2
                        : type == ProgramType::Sli3 ? ids.sli3
                                                    : ids.firmware;
-    return {type, id, boots ? release.bootVersion : release.version, release.programSize, release.key, family};
+    return {type, id, isBootBios ? release.bootVersion : release.version, release.programSize, release.key, family};
 }
 
 std::vector<Program> programsOf(uint16_t family, const Release& release)
@@ -241,14 +248,14 @@ std::string createAwcImage(uint16_t family, const Release& release)
 std::string createDwcImage(uint16_t family, const Release& release)
 {
     const std::vector<Program> programs = programsOf(family, release);
-    return isFlat(family) ? createFlatDwcImage(programs)
-                          : createDwcImage(familyIdsOf(family).sli2, release.version, programs);
+    return hasFixedProgramAddress(family) ? createFlatDwcImage(programs)
+                                          : createDwcImage(familyIdsOf(family).sli2, release.version, programs);
 }
 
 std::string createAllFile(uint16_t family, const Release& release)
 {
     const FamilyIds& ids = familyIdsOf(family);
-    if (isFlat(family))
+    if (hasFixedProgramAddress(family))
         return joinImages({createFlatAwcImage(ids.kernel, release.version, programsOf(family, release))});
     return joinImages({
         ids.kernel ? createAwcImage(family, release) : "",
@@ -262,7 +269,7 @@ std::string createAllFile(uint16_t family, const Release& release)
 
 std::string createGrpImage(uint16_t device, const std::string& version, size_t size)
 {
-    return frameObject(device, version, filling(size - OBJECT_HEADER_SIZE - OBJECT_TRAILER_SIZE, digestOf(version)));
+    return frameObject(device, version, makeBytes(size - OBJECT_HEADER_SIZE - OBJECT_TRAILER_SIZE, digestOf(version)));
 }
 
 std::string createUfiImage(const UfiContent& content)
@@ -308,7 +315,7 @@ std::string createChipImage(const ChipContent& content)
 {
     constexpr uint32_t PADDING = 12;
     const auto size = static_cast<uint32_t>(content.size);
-    std::string file = filling(size, content.version);
+    std::string file = makeBytes(size, content.version);
     ByteWriter out(file.data(), size);
     out.seek(8);
     out.u32le(content.version);

@@ -1,7 +1,8 @@
-// What the maker of firmware and the simulated adapters have agreed on: ids, checksums, signatures and keys. The
-// product has code of its own for all of it, or a mistake would cancel out.
+// The format of firmware images: ids, checksums, signatures and keys. Images.cpp creates images in this format, and the
+// simulated adapters check them. The product must not use this header: if it did, tests could not find a mistake in the
+// format.
 //
-// Words of images are big-endian.
+// The words of an image are big-endian.
 #pragma once
 
 #include <array>
@@ -18,15 +19,14 @@ namespace sim {
 
 enum class ProgramType : uint8_t { Test = 0, Utility = 1, Firmware = 2, BootBios = 3, Sli1 = 6, Sli2 = 7, Sli3 = 11 };
 
-// type << 24 | family and kind << 16 | version; and a second word.
 struct ProgramId {
-    uint32_t first;
+    uint32_t first;  // type << 24 | family and kind << 16 | version (see encodeVersion())
     uint32_t second;
     bool operator==(const ProgramId&) const = default;
     ProgramType type() const { return static_cast<ProgramType>(first >> 24); }
 };
 
-// Places in a program's header.
+// Byte offsets in the header of a program.
 inline constexpr size_t PROGRAM_ID_AT = 4, PROGRAM_FLAGS_AT = 12, PROGRAM_SIGNED_END_AT = 32, PROGRAM_HEADER_SIZE = 48;
 inline constexpr uint32_t PROGRAM_SIGNED = 0x10;
 
@@ -46,7 +46,7 @@ inline Version parseVersion(const std::string& text)
     return version;
 }
 
-// As the lower 16 bits of a program id, and back.
+// Converts a version to the lower 16 bits of a program id. decodeVersion() converts it back.
 inline uint16_t encodeVersion(const std::string& text)
 {
     const Version version = parseVersion(text);
@@ -63,14 +63,15 @@ inline std::string decodeVersion(uint32_t id)
     return text;
 }
 
-// ---- Areas of flash. The adapter gets only the body of an image, which therefore tells its version too.
+// ---- Areas of the flash. Each is written with an image of its own kind: AWC, DWC, BWC and FWC.
 
-enum class Area : uint8_t { Kernel = 1, Programs = 2, Boot = 3, Loader = 4 };  // AWC, DWC, BWC, FWC
+enum class Area : uint8_t { Kernel = 1, Programs = 2, Boot = 3, Loader = 4 };
+// Byte offsets of the id in the body of an image. The adapter receives only the body, so the id must be there, too.
 inline constexpr size_t KERNEL_ID_AT = 496, BOOT_ID_AT = 8;
 
 // ---- Checksums
 
-// The word that has to follow these.
+// Returns the checksum, which is stored as the next word behind the given words.
 inline uint32_t imageChecksumOf(std::string_view words)
 {
     uint32_t sum = 0x55555555;
@@ -84,7 +85,7 @@ inline bool hasValidChecksum(std::string_view words)
     return imageChecksumOf(words) == 0;
 }
 
-// ---- Signatures. The key block of signed firmware stands before its last word.
+// ---- Signatures. Signed firmware ends with a key block and a checksum word.
 
 inline constexpr size_t KEY_BLOCK_SIZE = 264, KEY_BLOCK_DIGEST_AT = 4, KEY_BLOCK_NAME_AT = 112;
 
@@ -93,7 +94,7 @@ inline size_t keyBlockOffsetOf(std::string_view signedBytes)
     return signedBytes.size() - 4 - KEY_BLOCK_SIZE;
 }
 
-// Of all that stands before the key block.
+// Computes the digest in a key block. The digest covers all bytes before the key block.
 inline uint32_t digestOf(std::string_view bytes)
 {
     uint32_t digest = 0x811C9DC5;
@@ -102,11 +103,12 @@ inline uint32_t digestOf(std::string_view bytes)
     return digest;
 }
 
-// The chain of keys, in hexadecimal. An adapter holds the first until it is given the next one.
+// The keys for signed firmware. An adapter starts with the first key. A command can replace its key by the next one in
+// this list.
 struct DownloadKey {
     const char* name;
-    const char* key;
-    const char* parameters;
+    const char* key;         // in hexadecimal digits
+    const char* parameters;  // in hexadecimal digits
 };
 inline constexpr std::array<DownloadKey, 3> DOWNLOAD_KEYS = {{
     {"DOVOVE DEFAULT DOWNLOAD KEK", "", ""},
@@ -116,8 +118,8 @@ inline constexpr std::array<DownloadKey, 3> DOWNLOAD_KEYS = {{
      "92a3b4c5d6e7f809"},
 }};
 
-// ---- Objects of the newer adapters, and their firmware: a header that begins with length, magic and family, the body,
-// and the sum of the body's bytes.
+// ---- Flash objects of newer adapters. Their firmware files have the same format: a header, which begins with the
+// length, a magic number and the family; the body; and a checksum of the body.
 
 inline constexpr size_t OBJECT_MAGIC_AT = 4, OBJECT_FAMILY_AT = 8, OBJECT_VERSION_AT = 16, OBJECT_VERSION_SIZE = 32;
 inline constexpr size_t OBJECT_HEADER_SIZE = 140, OBJECT_TRAILER_SIZE = 4;
@@ -128,7 +130,7 @@ struct ObjectMark {
     uint16_t family;
 };
 
-// Zero for a device that has no objects.
+// Returns an empty mark if the device has no flash objects.
 inline ObjectMark objectMarkOf(uint16_t deviceId)
 {
     constexpr ObjectMark MARKS[] = {
@@ -143,6 +145,7 @@ inline ObjectMark objectMarkOf(uint16_t deviceId)
     return {};
 }
 
+// The checksum is the sum of all bytes.
 inline uint32_t objectChecksumOf(std::string_view body)
 {
     uint32_t sum = 0;
@@ -151,6 +154,7 @@ inline uint32_t objectChecksumOf(std::string_view body)
     return sum;
 }
 
+// Adds the header and the checksum to the body.
 inline std::string frameObject(uint16_t deviceId, std::string_view version, std::string_view body)
 {
     std::string object(OBJECT_HEADER_SIZE + body.size() + OBJECT_TRAILER_SIZE, '\0');

@@ -28,7 +28,8 @@ std::string blobOf(uint32_t region)
     return "region/" + std::to_string(region);
 }
 
-// In the scenario, "missing-regions = 8 9" lists regions that do not exist at first.
+// Returns whether the region has a place in flash. In the scenario, "missing-regions = 8 9" lists regions that do not
+// exist at first.
 Place placeOf(const Port& port, uint32_t region)
 {
     const Place place = port.record<RegionRecord>("regions").places[region];

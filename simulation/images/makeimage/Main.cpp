@@ -1,4 +1,5 @@
-// makeimage: writes a firmware file for simulated adapters. The file's ending tells its kind.
+// The program makeimage writes a firmware file for simulated adapters. The extension of the file name selects the
+// format.
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -19,47 +20,47 @@ static constexpr char USAGE[] =
     "       makeimage FILE.dpv NAME=VALUE...\n";
 
 template <typename T>
-static T number(const Arguments& arguments, size_t index)
+static T parseNumber(const Arguments& arguments, size_t index)
 {
     return static_cast<T>(std::stoul(arguments.at(index), nullptr, 0));
 }
 
-static std::string olderFirmware(const std::string& ending, const Arguments& arguments)
+static std::string createOlderFirmware(const std::string& extension, const Arguments& arguments)
 {
-    const auto family = number<uint16_t>(arguments, 0);
-    if (ending == ".bwc")
+    const auto family = parseNumber<uint16_t>(arguments, 0);
+    if (extension == ".bwc")
         return createBwcImage(familyIdsOf(family).bootBios, arguments.at(1), family);
-    if (ending == ".fwc")
-        return createFwcImage(familyIdsOf(family).loader, arguments.at(1), number<size_t>(arguments, 2));
+    if (extension == ".fwc")
+        return createFwcImage(familyIdsOf(family).loader, arguments.at(1), parseNumber<size_t>(arguments, 2));
 
     Release release{.version = arguments.at(1), .bootVersion = arguments.size() > 2 ? arguments[2] : ""};
     if (arguments.size() > 3)
-        release.key = number<size_t>(arguments, 3);
-    if (ending == ".all")
+        release.key = parseNumber<size_t>(arguments, 3);
+    if (extension == ".all")
         return createAllFile(family, release);
-    if (ending == ".awc")
+    if (extension == ".awc")
         return createAwcImage(family, release);
-    if (ending == ".dwc")
+    if (extension == ".dwc")
         return createDwcImage(family, release);
-    if (ending == ".prg")
+    if (extension == ".prg")
         return createPrgImage(programOf(family, sim::ProgramType::Firmware, release));
     throw std::invalid_argument("no such kind of file");
 }
 
-static std::string contentOf(const std::string& ending, const Arguments& arguments)
+static std::string createContent(const std::string& extension, const Arguments& arguments)
 {
-    if (ending == ".grp" && arguments.size() > 2)
-        return createGrpImage(number<uint16_t>(arguments, 0), arguments[1], number<size_t>(arguments, 2));
-    if (ending == ".grp")
-        return createGrpImage(number<uint16_t>(arguments, 0), arguments.at(1));
-    if (ending == ".ufi")
-        return createUfiImage({arguments.at(0), number<uint32_t>(arguments, 1), number<uint32_t>(arguments, 2),
-                               number<uint8_t>(arguments, 3)});
-    if (ending == ".bin")
-        return createChipImage({number<uint32_t>(arguments, 0)});
-    if (ending == ".dpv")
+    if (extension == ".grp" && arguments.size() > 2)
+        return createGrpImage(parseNumber<uint16_t>(arguments, 0), arguments[1], parseNumber<size_t>(arguments, 2));
+    if (extension == ".grp")
+        return createGrpImage(parseNumber<uint16_t>(arguments, 0), arguments.at(1));
+    if (extension == ".ufi")
+        return createUfiImage({arguments.at(0), parseNumber<uint32_t>(arguments, 1),
+                               parseNumber<uint32_t>(arguments, 2), parseNumber<uint8_t>(arguments, 3)});
+    if (extension == ".bin")
+        return createChipImage({parseNumber<uint32_t>(arguments, 0)});
+    if (extension == ".dpv")
         return createDpvFile(arguments);
-    return olderFirmware(ending, arguments);
+    return createOlderFirmware(extension, arguments);
 }
 
 int main(int count, char** words)
@@ -67,8 +68,8 @@ int main(int count, char** words)
     std::string content;
     try {
         const Arguments arguments(words + 1, words + count);
-        const std::string ending = std::filesystem::path(arguments.at(0)).extension();
-        content = contentOf(ending, {arguments.begin() + 1, arguments.end()});
+        const std::string extension = std::filesystem::path(arguments.at(0)).extension();
+        content = createContent(extension, {arguments.begin() + 1, arguments.end()});
     } catch (const std::exception&) {
         fputs(USAGE, stderr);
         return 2;
