@@ -102,8 +102,8 @@ uint8_t controlDport(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, controlDport);
 
-// Reports the results of a D_Port test. A running test ends after a number of requests for its results, which return
-// CONFIG_BUSY. The setting "dport-questions" is this number.
+// Reports the results of a D_Port test. While a test is running, the first requests for its results return CONFIG_BUSY.
+// The setting "dport-questions" is the number of these requests.
 uint8_t readDportResults(Port& port, ConfigCommand& command)
 {
     if (!abilitiesOf(port).fibreChannel)
