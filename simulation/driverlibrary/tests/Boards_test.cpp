@@ -7,7 +7,7 @@
 
 using Boards = AdapterTest;
 
-TEST_F(Boards, AreListedInTheOrderOfTheirNumbers)
+TEST_F(Boards, ListsAdaptersInOrderOfBoardNumbers)
 {
     static KdlAdapter adapters[KDL_MAX_BOARDS];
     const int count = InitDiagEnv(adapters);
@@ -22,16 +22,17 @@ TEST_F(Boards, AreListedInTheOrderOfTheirNumbers)
     }
 }
 
-TEST_F(Boards, AreSeenByRootOnly)
+TEST_F(Boards, OnlyRootCanAccessBoards)
 {
     EXPECT_TRUE(runInOtherProcess([] {
+        constexpr uid_t NOBODY = 65534;
         static KdlAdapter adapters[KDL_MAX_BOARDS];
-        KdlDrvInfo info{.version = 2};
-        return setuid(65534) == 0 && InitDiagEnv(adapters) == 0 && KDL_GetDrvInfo(0, &info) != 0;
+        KdlDrvInfo info{.version = KDL_DRV_INFO_NAMES};
+        return setuid(NOBODY) == 0 && InitDiagEnv(adapters) == 0 && KDL_GetDrvInfo(0, &info) != KDL_OK;
     }));
 }
 
-TEST_F(Boards, CanBeFewerWhenATestSaysSo)
+TEST_F(Boards, FaultReducesNumberOfBoardsOnce)
 {
     static KdlAdapter adapters[KDL_MAX_BOARDS];
     sim::injectFault({.call = "InitDiagEnv", .result = 0});
@@ -39,20 +40,22 @@ TEST_F(Boards, CanBeFewerWhenATestSaysSo)
     EXPECT_GT(InitDiagEnv(adapters), 0);
 }
 
-TEST_F(Boards, DriverAnswersTheVersionsThatItKnows)
+TEST_F(Boards, DriverInfoHasNewestVersionThatDriverSupports)
 {
+    // By default, the driver supports the version with the features.
     const sim::Port& port = this->port(0xE200);
-    KdlDrvInfo info{.version = 4};
-    ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), 0);
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
+    ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), KDL_OK);
     EXPECT_EQ(info.sliMode, 4u);
     EXPECT_EQ(info.features, port->features);
     EXPECT_EQ(memcmp(info.wwnn.wwn, port->wwnn, 8), 0);
     EXPECT_STREQ(info.driverName, "frfc");
 
+    // An older driver rejects this version.
     port.changeSetting("driver-info-version", "2");
-    EXPECT_NE(KDL_GetDrvInfo(port->board, &info), 0);
-    info = {.version = 2};
-    ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), 0);
-    EXPECT_EQ(info.version, 2);
+    EXPECT_NE(KDL_GetDrvInfo(port->board, &info), KDL_OK);
+    info = {.version = KDL_DRV_INFO_NAMES};
+    ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), KDL_OK);
+    EXPECT_EQ(info.version, KDL_DRV_INFO_NAMES);
     EXPECT_EQ(memcmp(info.wwpn.wwn, port->wwpn, 8), 0);
 }

@@ -10,49 +10,56 @@ namespace {
 
 class Loopback : public AdapterTest {
 protected:
-    int cycle()
+    // Sends the pattern through the loopback, and returns the result of the call.
+    int runLoopbackTest()
     {
         KdlLoopbackRequest request{.length = sizeof sent, .transmit = sent, .receive = received};
         return KDL_RunLoopbackTest(board, &request);
     }
 
-    sim::Port& own = port(0xE300);
-    const int board = own->board;
+    static constexpr uint32_t TIMEOUT = 15;  // in seconds
+
+    sim::Port& loopbackPort = port(0xE300);
+    const int board = loopbackPort->board;
     char sent[8] = "pattern", received[8] = "";
 };
 
 }  // namespace
 
-TEST_F(Loopback, OutlivesItsProcessAndHidesTheTargets)
+TEST_F(Loopback, StaysAfterEndOfProcessAndHidesTargets)
 {
-    EXPECT_EQ(cycle(), KDL_NOT_READY);
-    ASSERT_TRUE(runInOtherProcess([&] { return KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, 15) == KDL_OK; }));
-    EXPECT_EQ(own->link, LinkState::Loopback);
-    EXPECT_TRUE(sim::targets(own).empty());
-    EXPECT_EQ(cycle(), KDL_OK);
+    EXPECT_EQ(runLoopbackTest(), KDL_NOT_READY);
+
+    // Another process starts the loopback, and ends.
+    ASSERT_TRUE(runInOtherProcess([&] { return KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, TIMEOUT) == KDL_OK; }));
+    EXPECT_EQ(loopbackPort->link, LinkState::Loopback);
+    EXPECT_TRUE(sim::targets(loopbackPort).empty());
+    EXPECT_EQ(runLoopbackTest(), KDL_OK);
     EXPECT_STREQ(received, sent);
+
     EXPECT_EQ(KDL_EndLoopback(board), KDL_OK);
-    EXPECT_FALSE(sim::targets(own).empty());
+    EXPECT_FALSE(sim::targets(loopbackPort).empty());
 }
 
-TEST_F(Loopback, EndsWithTheLinkAsItWas)
+TEST_F(Loopback, RestoresLinkAfterEndOrReset)
 {
     for (const LinkState before : {LinkState::Up, LinkState::Unplugged}) {
         for (const bool byReset : {false, true}) {
-            sim::setLink(own, before);
-            ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, 15), KDL_OK);
+            sim::setLink(loopbackPort, before);
+            ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, TIMEOUT), KDL_OK);
             EXPECT_EQ(byReset ? KDL_ResetAdapter(board, KDL_RESET_PORT) : KDL_EndLoopback(board), KDL_OK);
-            EXPECT_EQ(own->link, before);
-            EXPECT_EQ(cycle(), KDL_NOT_READY);
+            EXPECT_EQ(loopbackPort->link, before);
+            EXPECT_EQ(runLoopbackTest(), KDL_NOT_READY);
         }
     }
 }
 
-TEST_F(Loopback, ExternalNeedsAPlug)
+TEST_F(Loopback, ExternalLoopbackNeedsPlug)
 {
-    ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_EXTERNAL, 15), KDL_OK);
-    EXPECT_EQ(cycle(), KDL_NO_LINK);
-    own.changeSetting("loopback-plug", "1");
-    ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_EXTERNAL, 15), KDL_OK);
-    EXPECT_EQ(cycle(), KDL_OK);
+    ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_EXTERNAL, TIMEOUT), KDL_OK);
+    EXPECT_EQ(runLoopbackTest(), KDL_NO_LINK);
+
+    loopbackPort.changeSetting("loopback-plug", "1");
+    ASSERT_EQ(KDL_ConfigLoopback(board, KDL_LOOPBACK_EXTERNAL, TIMEOUT), KDL_OK);
+    EXPECT_EQ(runLoopbackTest(), KDL_OK);
 }

@@ -6,61 +6,69 @@
 
 namespace {
 
+// An OASDriverList with memory for four entries.
 struct List {
     uint32_t count;
     uint32_t reserved;
     OASDriverEntry entries[4];
 };
 
+constexpr uint8_t DISABLED = 0, ENABLED = 1;
+
 }  // namespace
 
 using Oas = AdapterTest;
 
-TEST_F(Oas, SettingsAreKeptInTheirList)
+TEST_F(Oas, CurrentAndConfiguredListAreIndependentUntilDriverIsReloaded)
 {
     sim::Port& port = this->port(0xE300);
-    const HBA_NAME self = wwpnOf(port);
+    const HBA_NAME initiator = wwpnOf(port);
     const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(port)[1].wwpn);
-    const auto read = [&](uint32_t selector, uint32_t room) {
-        List list{room, 0, {}};
+    const auto readList = [&](uint32_t selector, uint32_t capacity) {
+        List list{capacity, 0, {}};
         const int result =
-            KDL_GetOASLunList(port->board, &self, &target, selector, reinterpret_cast<OASDriverList*>(&list));
-        EXPECT_EQ(result, list.count > room ? 7 : 0);
+            KDL_GetOASLunList(port->board, &initiator, &target, selector, reinterpret_cast<OASDriverList*>(&list));
+        EXPECT_EQ(result, list.count > capacity ? KDL_MORE_DATA : KDL_OK);
         return list;
     };
-    const OASSetRecord record{.version = 1, .state = 1, .priority = 5, .reserved = {}, .lun = 1};
-    EXPECT_EQ(KDL_SetOASLun(port->board, &self, &target, 0, KDL_OAS_CURRENT, 1), 0);
-    EXPECT_EQ(KDL_SetOASLunV2(port->board, &self, &target, KDL_OAS_CURRENT, &record), 0);
-    EXPECT_EQ(KDL_SetOASLunV2(port->board, &self, &target, KDL_OAS_CONFIGURED, &record), 0);
-    EXPECT_EQ(KDL_SetOASLun(port->board, &self, &target, 1, KDL_OAS_CURRENT, 0), 0);
 
-    EXPECT_EQ(read(KDL_OAS_CURRENT, 1).count, 2u);
-    const List current = read(KDL_OAS_CURRENT, 4);
-    EXPECT_EQ(current.entries[0].state, 1);
-    EXPECT_EQ(current.entries[1].state, 0);
+    // The current list gets the LUNs 0 and 1, the configured list only LUN 1. Then LUN 1 is disabled in the current
+    // list.
+    const OASSetRecord record{.version = 1, .state = ENABLED, .priority = 5, .reserved = {}, .lun = 1};
+    EXPECT_EQ(KDL_SetOASLun(port->board, &initiator, &target, 0, KDL_OAS_CURRENT, ENABLED), KDL_OK);
+    EXPECT_EQ(KDL_SetOASLunV2(port->board, &initiator, &target, KDL_OAS_CURRENT, &record), KDL_OK);
+    EXPECT_EQ(KDL_SetOASLunV2(port->board, &initiator, &target, KDL_OAS_CONFIGURED, &record), KDL_OK);
+    EXPECT_EQ(KDL_SetOASLun(port->board, &initiator, &target, 1, KDL_OAS_CURRENT, DISABLED), KDL_OK);
+
+    EXPECT_EQ(readList(KDL_OAS_CURRENT, 1).count, 2u);
+    const List current = readList(KDL_OAS_CURRENT, 4);
+    EXPECT_EQ(current.entries[0].state, ENABLED);
+    EXPECT_EQ(current.entries[1].state, DISABLED);
     EXPECT_EQ(current.entries[1].priority, 5);
     EXPECT_EQ(loadBe<uint64_t>(current.entries[1].fcpLun), 1ull << 48);
-    ASSERT_EQ(read(KDL_OAS_CONFIGURED, 4).count, 1u);
+    ASSERT_EQ(readList(KDL_OAS_CONFIGURED, 4).count, 1u);
 
-    sim::reloadDriver();  // begins with what is configured
-    const List reloaded = read(KDL_OAS_CURRENT, 4);
+    // When the driver is loaded, the configured list replaces the current list.
+    sim::reloadDriver();
+    const List reloaded = readList(KDL_OAS_CURRENT, 4);
     ASSERT_EQ(reloaded.count, 1u);
     EXPECT_EQ(reloaded.entries[0].lun, 1u);
-    EXPECT_EQ(reloaded.entries[0].state, 1);
+    EXPECT_EQ(reloaded.entries[0].state, ENABLED);
 }
 
-TEST_F(Oas, TellsWhatIsMissing)
+TEST_F(Oas, ReportsWhyLunCannotBeEnabled)
 {
+    constexpr uint64_t UNKNOWN_LUN = 77;
     sim::Port& port = this->port(0xE300);
     const HBA_NAME self = wwpnOf(port), target = loadLe<HBA_NAME>(sim::targets(port)[0].wwpn);
-    const auto set = [&](const HBA_NAME& initiator, const HBA_NAME& to, uint64_t lun) {
-        return KDL_SetOASLun(port->board, &initiator, &to, lun, KDL_OAS_CURRENT, 1);
+    const auto enableLun = [&](const HBA_NAME& initiator, const HBA_NAME& to, uint64_t lun) {
+        return KDL_SetOASLun(port->board, &initiator, &to, lun, KDL_OAS_CURRENT, ENABLED);
     };
-    EXPECT_EQ(set(target, target, 0), 15);
-    EXPECT_EQ(set(self, self, 0), 5);
-    EXPECT_EQ(set(self, target, 77), 1);
+    EXPECT_EQ(enableLun(target, target, 0), KDL_OAS_INITIATOR_UNKNOWN);
+    EXPECT_EQ(enableLun(self, self, 0), KDL_OAS_TARGET_UNKNOWN);
+    EXPECT_EQ(enableLun(self, target, UNKNOWN_LUN), KDL_FAILED);
     port.changeSetting("oas", "0");
-    EXPECT_EQ(set(self, target, 0), 33);
+    EXPECT_EQ(enableLun(self, target, 0), KDL_OAS_DISABLED);
     port->features &= ~KDL_FEATURE_OAS;
-    EXPECT_EQ(set(self, target, 0), KDL_NOT_SUPPORTED);
+    EXPECT_EQ(enableLun(self, target, 0), KDL_NOT_SUPPORTED);
 }

@@ -7,17 +7,31 @@
 
 namespace {
 
-KdlVport record(uint8_t last)
+constexpr uint8_t RECORD_VERSION = 3;
+
+// Results of the calls for virtual ports.
+constexpr int NOT_READY = 1, UNKNOWN_PORT = 4, NAME_EXISTS = 5, BAD_NAME = 6;
+
+// Bits of the readiness mask.
+constexpr uint32_t ALL_READY = 0xFF;
+constexpr uint32_t LINK_BITS =
+    KDL_NPIV_LINK_UP | KDL_NPIV_FABRIC | KDL_NPIV_FABRIC_SUPPORTS | KDL_NPIV_FABRIC_RESOURCES;
+
+// Returns a record for a new virtual port. The parameter is the last byte of its names.
+KdlVport makeRecord(uint8_t last)
 {
-    return {.version = 3, .wwpn = {{0x28, 0, 0, 0, 0, 0, 0, last}}, .wwnn = {{0x28, 1, 0, 0, 0, 0, 0, last}}};
+    return {
+        .version = RECORD_VERSION, .wwpn = {{0x28, 0, 0, 0, 0, 0, 0, last}}, .wwnn = {{0x28, 1, 0, 0, 0, 0, 0, last}}};
 }
 
-uint32_t countOf(const sim::Port& port)
+uint32_t countVirtualPorts(const sim::Port& port)
 {
-    const auto list = makeEntryList(&KdlVportList::count, 64);  // one without room may take as many bytes
+    // The driver may overwrite the memory behind the list, even if the capacity is 0. So the list is larger than
+    // needed.
+    const auto list = makeEntryList(&KdlVportList::count, 64);
     list->count = 0;
     const int result = KDL_VPGetList(port->board, list.get());
-    EXPECT_EQ(result, list->count ? 7 : 0);
+    EXPECT_EQ(result, list->count ? KDL_MORE_DATA : KDL_OK);
     return list->count;
 }
 
@@ -25,67 +39,78 @@ uint32_t countOf(const sim::Port& port)
 
 using VirtualPorts = AdapterTest;
 
-TEST_F(VirtualPorts, LastUntilTheyAreRemovedOrTheDriverIsLoaded)
+TEST_F(VirtualPorts, ExistUntilDeletedOrDriverIsReloaded)
 {
+    // A virtual port exists also after the process that has created it.
     const sim::Port& port = this->port(0xF400);
-    KdlVport first = record(1), second = record(2);
-    ASSERT_TRUE(runInOtherProcess([&] { return KDL_VPCreate(port->board, "first", &first) == 0; }));
-    ASSERT_EQ(KDL_VPCreate(port->board, "second", &second), 0);
-    EXPECT_EQ(countOf(port), 2u);
-    EXPECT_EQ(countOf(this->port(0xF500)), 0u);
+    KdlVport first = makeRecord(1), second = makeRecord(2);
+    ASSERT_TRUE(runInOtherProcess([&] { return KDL_VPCreate(port->board, "first", &first) == KDL_OK; }));
+    ASSERT_EQ(KDL_VPCreate(port->board, "second", &second), KDL_OK);
+    EXPECT_EQ(countVirtualPorts(port), 2u);
+    EXPECT_EQ(countVirtualPorts(this->port(0xF500)), 0u);
 
-    KdlVport read{.version = 3};
-    ASSERT_EQ(KDL_VPGetAttrib(port->board, &first.wwpn, &read), 0);
-    EXPECT_STREQ(read.name, "first");
-    EXPECT_EQ(read.wwnn, record(1).wwnn);
-    EXPECT_EQ(read.readiness, 0xFFu);
+    KdlVport attributes{.version = RECORD_VERSION};
+    ASSERT_EQ(KDL_VPGetAttrib(port->board, &first.wwpn, &attributes), KDL_OK);
+    EXPECT_STREQ(attributes.name, "first");
+    EXPECT_EQ(attributes.wwnn, makeRecord(1).wwnn);
+    EXPECT_EQ(attributes.readiness, ALL_READY);
 
-    EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, 2, 0), 0);
-    EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, 2, 0), 4);
-    EXPECT_EQ(KDL_VPGetAttrib(port->board, &first.wwpn, &read), 4);
-    EXPECT_EQ(KDL_VPGetAttrib(port->board, &second.wwpn, &read), 0);
+    // The first one is deleted, the second one disappears with the driver.
+    constexpr uint32_t DELETE_MODE = 2;
+    EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, 0), KDL_OK);
+    EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, 0), UNKNOWN_PORT);
+    EXPECT_EQ(KDL_VPGetAttrib(port->board, &first.wwpn, &attributes), UNKNOWN_PORT);
+    EXPECT_EQ(KDL_VPGetAttrib(port->board, &second.wwpn, &attributes), KDL_OK);
     sim::reloadDriver();
-    EXPECT_EQ(countOf(port), 0u);
+    EXPECT_EQ(countVirtualPorts(port), 0u);
 }
 
-TEST_F(VirtualPorts, RefusalsTellWhy)
+TEST_F(VirtualPorts, CreateReportsWhyItFails)
 {
     sim::Port& port = this->port(0xF400);
     const auto create = [&](KdlVport record) { return KDL_VPCreate(port->board, "", &record); };
-    EXPECT_EQ(create(record(1)), 0);
-    EXPECT_EQ(create(record(1)), 5);
-    KdlVport taken = record(2);
-    memcpy(&taken.wwpn, sim::targets(port)[0].wwpn, sizeof taken.wwpn);
-    EXPECT_EQ(create(taken), 5);
-    EXPECT_EQ(create({.version = 3}), 6);
 
+    // The name is already used by a virtual port or by a target, or it is empty.
+    EXPECT_EQ(create(makeRecord(1)), KDL_OK);
+    EXPECT_EQ(create(makeRecord(1)), NAME_EXISTS);
+    KdlVport nameOfTarget = makeRecord(2);
+    memcpy(&nameOfTarget.wwpn, sim::targets(port)[0].wwpn, sizeof nameOfTarget.wwpn);
+    EXPECT_EQ(create(nameOfTarget), NAME_EXISTS);
+    EXPECT_EQ(create({.version = RECORD_VERSION}), BAD_NAME);
+
+    // The port is not ready. The readiness mask shows the reason.
     uint32_t readiness = 0;
     port.changeSetting("npiv", "0");
-    EXPECT_EQ(create(record(3)), 1);
-    EXPECT_EQ(KDL_NPIVReadyTest(port->board, &readiness), 0);
-    EXPECT_EQ(readiness, 0xFEu);
+    EXPECT_EQ(create(makeRecord(3)), NOT_READY);
+    EXPECT_EQ(KDL_NPIVReadyTest(port->board, &readiness), KDL_OK);
+    EXPECT_EQ(readiness, ALL_READY & ~KDL_NPIV_ENABLED);
     sim::setLink(port, sim::LinkState::Unplugged);
-    EXPECT_EQ(KDL_NPIVReadyTest(port->board, &readiness), 0);
-    EXPECT_EQ(readiness, 0x0Eu);
+    EXPECT_EQ(KDL_NPIVReadyTest(port->board, &readiness), KDL_OK);
+    EXPECT_EQ(readiness, ALL_READY & ~KDL_NPIV_ENABLED & ~LINK_BITS);
 }
 
-TEST_F(VirtualPorts, SeeTheLunsOfTheFabric)
+TEST_F(VirtualPorts, ListLunsAndFabricAddresses)
 {
     sim::Port& port = this->port(0xF400);
-    KdlVport self = record(1);
-    ASSERT_EQ(KDL_VPCreate(port->board, "", &self), 0);
+    KdlVport virtualPort = makeRecord(1);
+    ASSERT_EQ(KDL_VPCreate(port->board, "", &virtualPort), KDL_OK);
+
+    // The list has two disks on each of two targets, and two addresses of the fabric.
     struct {
         uint32_t count;
         uint32_t reserved;
-        KdlNode entries[7];  // one more than the room
+        KdlNode entries[7];  // one more than the capacity, because the driver may overwrite it
     } list{6, 0, {}};
-    ASSERT_EQ(KDL_GetAllNodeInfoByWWN(port->board, &self.wwpn, reinterpret_cast<KdlNodeList*>(&list)), 0);
-    ASSERT_EQ(list.count, 6u);  // two disks on each of two targets, two addresses of the fabric
+    ASSERT_EQ(KDL_GetAllNodeInfoByWWN(port->board, &virtualPort.wwpn, reinterpret_cast<KdlNodeList*>(&list)), KDL_OK);
+    ASSERT_EQ(list.count, 6u);
     EXPECT_EQ(list.entries[1].scsiLun, 1u);
     EXPECT_EQ(list.entries[1].fcpLun, 0x0100u);
     EXPECT_EQ(memcmp(&list.entries[2].wwpn, sim::targets(port)[1].wwpn, 8), 0);
     EXPECT_EQ(list.entries[5].portId, 0xFFFFFEu);
+
+    // The list is too small, and receives the number of all entries.
     list.count = 1;
-    EXPECT_EQ(KDL_GetAllNodeInfoByWWN(port->board, &self.wwpn, reinterpret_cast<KdlNodeList*>(&list)), 7);
+    EXPECT_EQ(KDL_GetAllNodeInfoByWWN(port->board, &virtualPort.wwpn, reinterpret_cast<KdlNodeList*>(&list)),
+              KDL_MORE_DATA);
     EXPECT_EQ(list.count, 6u);
 }
