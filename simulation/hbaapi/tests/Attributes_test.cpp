@@ -4,7 +4,7 @@
 
 using HbaAttributes = HbaTest;
 
-TEST_F(HbaAttributes, EveryAdapterIsListedWithThePortBehindIt)
+TEST_F(HbaAttributes, EachPortIsListedAsAdapter)
 {
     const HBA_UINT32 count = HBA_GetNumberOfAdapters();
     ASSERT_EQ(count, static_cast<HBA_UINT32>(store().portCount()));
@@ -26,7 +26,7 @@ TEST_F(HbaAttributes, EveryAdapterIsListedWithThePortBehindIt)
     }
 }
 
-TEST_F(HbaAttributes, APortWithoutLinkHasNoAddressAndSeesNobody)
+TEST_F(HbaAttributes, PortWithoutLinkHasNoAddressAndNoDiscoveredPorts)
 {
     sim::Port& port = this->port(0xE300);
     const HBA_HANDLE handle = openAdapter(port);
@@ -34,8 +34,9 @@ TEST_F(HbaAttributes, APortWithoutLinkHasNoAddressAndSeesNobody)
     ASSERT_EQ(HBA_GetAdapterPortAttributes(handle, 0, &attributes), HBA_STATUS_OK);
     EXPECT_EQ(attributes.PortState, HBA_PORTSTATE_ONLINE);
     EXPECT_EQ(attributes.PortType, HBA_PORTTYPE_NPORT);
-    EXPECT_EQ(attributes.PortSpeed, 0x40u);           // 32 Gbit/s
-    EXPECT_EQ(attributes.PortSupportedSpeed, 0x70u);  // and 16, 8
+    constexpr HBA_PORTSPEED SPEED_8G = 0x10, SPEED_16G = 0x20, SPEED_32G = 0x40;
+    EXPECT_EQ(attributes.PortSpeed, SPEED_32G);
+    EXPECT_EQ(attributes.PortSupportedSpeed, SPEED_8G | SPEED_16G | SPEED_32G);
     EXPECT_EQ(attributes.NumberofDiscoveredPorts, 2u);
 
     sim::setLink(port, sim::LinkState::Down);
@@ -45,7 +46,7 @@ TEST_F(HbaAttributes, APortWithoutLinkHasNoAddressAndSeesNobody)
     EXPECT_EQ(attributes.NumberofDiscoveredPorts, 0u);
 }
 
-TEST_F(HbaAttributes, StaleInformationStaysStaleUntilItIsRefreshed)
+TEST_F(HbaAttributes, InformationStaysStaleUntilRefresh)
 {
     sim::Port& port = this->port(0xE300);
     const HBA_HANDLE handle = openAdapter(port);
@@ -55,11 +56,12 @@ TEST_F(HbaAttributes, StaleInformationStaysStaleUntilItIsRefreshed)
     EXPECT_EQ(HBA_GetAdapterPortAttributes(handle, 0, &attributes), HBA_STATUS_ERROR_STALE_DATA);
     EXPECT_EQ(HBA_GetAdapterPortAttributes(handle, 0, &attributes), HBA_STATUS_ERROR_STALE_DATA);
     EXPECT_TRUE(isSameName(attributes.PortWWN, {}));
+
     HBA_RefreshInformation(handle);
     EXPECT_EQ(HBA_GetAdapterPortAttributes(handle, 0, &attributes), HBA_STATUS_OK);
     EXPECT_TRUE(isSameName(attributes.PortWWN, port->wwpn));
 
-    // Stale, but delivered all the same.
+    // With takesEffect, the call reports stale data, but fills in the attributes.
     sim::injectFault(
         {.call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true});
     attributes = {};
@@ -67,7 +69,7 @@ TEST_F(HbaAttributes, StaleInformationStaysStaleUntilItIsRefreshed)
     EXPECT_TRUE(isSameName(attributes.PortWWN, port->wwpn));
 }
 
-TEST_F(HbaAttributes, DiscoveredPortsAreKnownByPlaceAndByName)
+TEST_F(HbaAttributes, DiscoveredPortsAreFoundByIndexAndByName)
 {
     sim::Port& port = this->port(0xE300);
     const HBA_HANDLE handle = openAdapter(port);
@@ -80,6 +82,7 @@ TEST_F(HbaAttributes, DiscoveredPortsAreKnownByPlaceAndByName)
     EXPECT_STREQ(attributes.PortSymbolicName, second.name);
     EXPECT_EQ(HBA_GetDiscoveredPortAttributes(handle, 0, 2, &attributes), HBA_STATUS_ERROR_ILLEGAL_INDEX);
 
+    // A name can be that of a discovered port, or that of the adapter's own port.
     const HBA_WWN name = attributes.PortWWN;
     attributes = {};
     ASSERT_EQ(HBA_GetPortAttributesByWWN(handle, name, &attributes), HBA_STATUS_OK);
@@ -89,7 +92,7 @@ TEST_F(HbaAttributes, DiscoveredPortsAreKnownByPlaceAndByName)
     EXPECT_EQ(HBA_GetPortAttributesByWWN(handle, {}, &attributes), HBA_STATUS_ERROR_ILLEGAL_WWN);
 }
 
-TEST_F(HbaAttributes, CountersAreThoseOfTheScenarioOrOfTheTest)
+TEST_F(HbaAttributes, StatisticsComeFromScenarioOrTest)
 {
     sim::Port& port = this->port(0xE300);
     port.changeSetting("statistics.TxWords", "-1");

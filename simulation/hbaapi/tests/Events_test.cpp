@@ -11,25 +11,27 @@
 
 namespace {
 
-using Told = std::pair<HBA_UINT32, HBA_UINT32>;  // event, port address
+using PortEvent = std::pair<HBA_UINT32, HBA_UINT32>;  // code of the event, address of the port
 
+// Stores the events that the callback receives.
 struct Listener {
-    std::mutex mutex;
-    std::condition_variable arrived;
-    std::vector<Told> told;
+    std::mutex mutex;  // guards events
+    std::condition_variable eventArrived;
+    std::vector<PortEvent> events;
 
     static void onEvent(void* data, HBA_WWN, HBA_UINT32 event, HBA_UINT32 fabricPortId)
     {
         auto& self = *static_cast<Listener*>(data);
         std::lock_guard lock(self.mutex);
-        self.told.push_back({event, fabricPortId});
-        self.arrived.notify_all();
+        self.events.push_back({event, fabricPortId});
+        self.eventArrived.notify_all();
     }
-    std::vector<Told> wait(size_t count)
+    // Waits until there are so many events, but not longer than 20 seconds. Returns all events.
+    std::vector<PortEvent> waitForEvents(size_t count)
     {
         std::unique_lock lock(mutex);
-        arrived.wait_for(lock, std::chrono::seconds(20), [&] { return told.size() >= count; });
-        return told;
+        eventArrived.wait_for(lock, std::chrono::seconds(20), [&] { return events.size() >= count; });
+        return events;
     }
 };
 
@@ -37,7 +39,7 @@ struct Listener {
 
 using HbaEvents = HbaTest;
 
-TEST_F(HbaEvents, TellOfTheLinkAndOfTheFabric)
+TEST_F(HbaEvents, CallbackReceivesEventsOfItsPortUntilRemoved)
 {
     sim::Port& port = this->port(0xE300);
     const HBA_HANDLE handle = openAdapter(port);
@@ -45,25 +47,27 @@ TEST_F(HbaEvents, TellOfTheLinkAndOfTheFabric)
     Listener listener;
     HBA_CALLBACKHANDLE callback;
     ASSERT_EQ(HBA_RegisterForAdapterPortEvents(Listener::onEvent, &listener, handle, name, &callback), HBA_STATUS_OK);
+
+    // The link goes down and up again, and a target changes. The event of another port is not reported.
     const std::string board = std::to_string(port->board);
     ASSERT_EQ(adapterctl("link " + board + " down"), 0);
     sim::setLink(this->port(0xF100), sim::LinkState::Down);
     ASSERT_EQ(adapterctl("link " + board + " up"), 0);
     sim::notifyChange(port, sim::Change::Targets, 0x010203);
-    EXPECT_EQ(listener.wait(3),
-              (std::vector<Told>{
+    EXPECT_EQ(listener.waitForEvents(3),
+              (std::vector<PortEvent>{
                   {HBA_EVENT_PORT_OFFLINE, 0}, {HBA_EVENT_PORT_ONLINE, 0}, {HBA_EVENT_PORT_FABRIC, 0x010203}}));
 
-    // Taken back while events arrive.
-    std::thread busy([&] {
+    // The callback is removed while events arrive. After that, it receives no more events.
+    std::thread notifier([&] {
         for (int i = 0; i < 200; ++i)
             sim::notifyChange(port, sim::Change::Targets, 1);
     });
-    listener.wait(10);
+    listener.waitForEvents(10);
     EXPECT_EQ(HBA_RemoveCallback(callback), HBA_STATUS_OK);
-    const size_t last = listener.wait(0).size();
-    busy.join();
+    const size_t countAtRemoval = listener.waitForEvents(0).size();
+    notifier.join();
     sim::notifyChange(port, sim::Change::Targets, 2);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    EXPECT_EQ(listener.wait(0).size(), last);
+    EXPECT_EQ(listener.waitForEvents(0).size(), countAtRemoval);
 }

@@ -1,4 +1,4 @@
-// The fixture of tests that reach the simulated adapters through the SNIA HBA API library.
+// The fixture of tests that access the simulated adapters through the SNIA HBA API library.
 #pragma once
 
 #include <cstring>
@@ -11,7 +11,7 @@ protected:
     HbaTest()
     {
         EXPECT_EQ(HBA_LoadLibrary(), HBA_STATUS_OK);
-        HBA_GetNumberOfAdapters();  // the library knows no names before
+        HBA_GetNumberOfAdapters();  // The library does not find an adapter by its name before this call.
     }
     ~HbaTest() override
     {
@@ -20,7 +20,7 @@ protected:
         HBA_FreeLibrary();
     }
 
-    // Opens the port's adapter; the fixture closes the last one that was opened.
+    // Opens the adapter of the port. At its end, the fixture closes the adapter that was opened last.
     HBA_HANDLE openAdapter(const sim::Port& port)
     {
         char name[256] = "";

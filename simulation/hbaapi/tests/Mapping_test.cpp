@@ -6,12 +6,12 @@
 
 namespace {
 
-// A list of the HBA API with room for so many entries.
+// Creates a list of the HBA API with this capacity.
 template <typename List>
-std::unique_ptr<List, void (*)(void*)> makeList(HBA_UINT32 room)
+std::unique_ptr<List, void (*)(void*)> makeList(HBA_UINT32 capacity)
 {
-    auto* list = static_cast<List*>(calloc(1, sizeof(List) + room * sizeof(List::entry)));
-    list->NumberOfEntries = room;
+    auto* list = static_cast<List*>(calloc(1, sizeof(List) + capacity * sizeof(List::entry)));
+    list->NumberOfEntries = capacity;
     return {list, free};
 }
 
@@ -24,15 +24,18 @@ protected:
 
 }  // namespace
 
-TEST_F(HbaMapping, ListsEachLunOnceWithItsDevice)
+TEST_F(HbaMapping, MappingListsEachLunWithItsDevice)
 {
-    auto few = makeList<HBA_FCPTARGETMAPPING>(3);
-    EXPECT_EQ(HBA_GetFcpTargetMapping(m_handle, few.get()), HBA_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(few->NumberOfEntries, 4u);
+    // A list that is too small receives the number of all entries.
+    auto tooSmall = makeList<HBA_FCPTARGETMAPPING>(3);
+    EXPECT_EQ(HBA_GetFcpTargetMapping(m_handle, tooSmall.get()), HBA_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(tooSmall->NumberOfEntries, 4u);
 
     auto mapping = makeList<HBA_FCPTARGETMAPPINGV2>(8);
     ASSERT_EQ(HBA_GetFcpTargetMappingV2(m_handle, m_name, mapping.get()), HBA_STATUS_OK);
     ASSERT_EQ(mapping->NumberOfEntries, 4u);
+
+    // The last entry is the second LUN of the second target.
     const HBA_FCPSCSIENTRYV2& last = *(mapping->entry + 3);
     const sim::Target& target = sim::targets(m_port)[1];
     EXPECT_EQ(last.ScsiId.ScsiTargetNumber, 1u);
@@ -43,23 +46,29 @@ TEST_F(HbaMapping, ListsEachLunOnceWithItsDevice)
     EXPECT_EQ(last.FcpId.FcId, target.fcId);
 }
 
-TEST_F(HbaMapping, BindingsAreKeptAndTellWhyNot)
+TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
 {
+    constexpr HBA_BIND_CAPABILITY EXPECTED_CAPABILITY = HBA_CAN_BIND_TO_D_ID | HBA_CAN_BIND_TO_WWPN |
+                                                        HBA_CAN_BIND_TO_WWNN | HBA_CAN_BIND_AUTOMAP |
+                                                        HBA_CAN_BIND_CONFIGURED;
     HBA_BIND_CAPABILITY capability = 0;
     ASSERT_EQ(HBA_GetBindingCapability(m_handle, m_name, &capability), HBA_STATUS_OK);
-    EXPECT_EQ(capability, 0x3007u);
+    EXPECT_EQ(capability, EXPECTED_CAPABILITY);
 
+    // Each entry of the list receives its own status.
     struct Row {
         HBA_BIND_TYPE type;
         HBA_UINT32 bus, target;
         HBA_STATUS status;
     };
-    const Row rows[] = {{HBA_BIND_TO_WWPN, 0, 9, HBA_STATUS_OK},
-                        {HBA_BIND_TO_D_ID, 0, 9, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
-                        {HBA_BIND_TO_D_ID, 0, 10, HBA_STATUS_OK},
-                        {HBA_BIND_TO_D_ID, 1, 11, HBA_STATUS_ERROR_LOCAL_BUS},
-                        {HBA_BIND_TO_WWNN, 0, 255, HBA_STATUS_ERROR_LOCAL_TARGET},
-                        {HBA_BIND_TO_LUID, 0, 12, HBA_STATUS_ERROR_NOT_SUPPORTED}};
+    const Row rows[] = {
+        {.type = HBA_BIND_TO_WWPN, .bus = 0, .target = 9, .status = HBA_STATUS_OK},
+        {.type = HBA_BIND_TO_D_ID, .bus = 0, .target = 9, .status = HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
+        {.type = HBA_BIND_TO_D_ID, .bus = 0, .target = 10, .status = HBA_STATUS_OK},
+        {.type = HBA_BIND_TO_D_ID, .bus = 1, .target = 11, .status = HBA_STATUS_ERROR_LOCAL_BUS},
+        {.type = HBA_BIND_TO_WWNN, .bus = 0, .target = 255, .status = HBA_STATUS_ERROR_LOCAL_TARGET},
+        {.type = HBA_BIND_TO_LUID, .bus = 0, .target = 12, .status = HBA_STATUS_ERROR_NOT_SUPPORTED},
+    };
     auto list = makeList<HBA_FCPBINDING2>(std::size(rows));
     for (size_t i = 0; i < std::size(rows); ++i) {
         HBA_FCPBINDINGENTRY2& entry = *(list->entry + i);
@@ -72,6 +81,7 @@ TEST_F(HbaMapping, BindingsAreKeptAndTellWhyNot)
     for (size_t i = 0; i < std::size(rows); ++i)
         EXPECT_EQ((list->entry + i)->status, rows[i].status) << i;
 
+    // Two bindings are stored. The list has space for the first one.
     auto stored = makeList<HBA_FCPBINDING2>(1);
     EXPECT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(stored->NumberOfEntries, 2u);
@@ -79,6 +89,7 @@ TEST_F(HbaMapping, BindingsAreKeptAndTellWhyNot)
     EXPECT_EQ(stored->entry->ScsiId.ScsiTargetNumber, 9u);
     EXPECT_EQ(stored->entry->FcpId.PortWWN.wwn[0], 2);
 
+    // The first binding is removed. A second removal finds nothing.
     stored->NumberOfEntries = 1;
     EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->status, HBA_STATUS{HBA_STATUS_OK});
@@ -86,9 +97,11 @@ TEST_F(HbaMapping, BindingsAreKeptAndTellWhyNot)
     EXPECT_EQ(stored->entry->status, HBA_STATUS{HBA_STATUS_ERROR_NO_SUCH_BINDING});
     ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->ScsiId.ScsiTargetNumber, 10u);
+
     EXPECT_EQ(HBA_RemoveAllPersistentBindings(m_handle, m_name), HBA_STATUS_OK);
     ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->NumberOfEntries, 0u);
 
+    // The name of the port is checked.
     EXPECT_EQ(HBA_GetBindingCapability(m_handle, {}, &capability), HBA_STATUS_ERROR_ILLEGAL_WWN);
 }

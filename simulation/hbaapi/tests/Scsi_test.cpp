@@ -6,9 +6,13 @@
 
 namespace {
 
+// Sense data: byte offsets and values.
+constexpr size_t SENSE_KEY = 2, SENSE_CODE = 12;
+constexpr uint8_t ILLEGAL_REQUEST = 5, UNIT_ATTENTION = 6, LUN_NOT_SUPPORTED = 0x25;
+
 class HbaScsi : public HbaTest {
 protected:
-    HBA_STATUS inquire(HBA_WWN target, HBA_UINT64 lun)
+    HBA_STATUS sendInquiry(HBA_WWN target, HBA_UINT64 lun)
     {
         return HBA_SendScsiInquiry(m_handle, target, lun, 0, 0, m_data, sizeof m_data, m_sense, sizeof m_sense);
     }
@@ -17,6 +21,7 @@ protected:
         return HBA_SendReadCapacity(m_handle, target, lun, m_data, sizeof m_data, m_sense, sizeof m_sense);
     }
 
+    // Converts the number of a LUN to the format of FCP.
     static HBA_UINT64 fcpLun(uint32_t number)
     {
         HBA_UINT64 lun;
@@ -33,38 +38,42 @@ protected:
 
 }  // namespace
 
-TEST_F(HbaScsi, LunsTellWhatTheyAre)
+TEST_F(HbaScsi, CommandsReportProductCapacityAndLuns)
 {
-    ASSERT_EQ(inquire(m_target, fcpLun(1)), HBA_STATUS_OK);
+    ASSERT_EQ(sendInquiry(m_target, fcpLun(1)), HBA_STATUS_OK);
     EXPECT_EQ(m_data[0], 0);
     EXPECT_EQ(std::string(m_data + 8, m_data + 16), "SIMDISK ");
     ASSERT_EQ(readCapacity(m_target, fcpLun(1)), HBA_STATUS_OK);
-    EXPECT_EQ(loadBe<uint32_t>(m_data), 20971519u);
-    EXPECT_EQ(loadBe<uint32_t>(m_data + 4), 512u);
+    EXPECT_EQ(loadBe<uint32_t>(m_data), 20971519u) << "address of the last block";
+    EXPECT_EQ(loadBe<uint32_t>(m_data + 4), 512u) << "block size";
 
+    // The list has two LUNs of 8 bytes each.
     ASSERT_EQ(HBA_SendReportLUNs(m_handle, m_target, m_data, sizeof m_data, m_sense, sizeof m_sense), HBA_STATUS_OK);
     EXPECT_EQ(loadBe<uint32_t>(m_data), 16u);
     EXPECT_EQ(memcmp(m_data + 16, "\0\1\0\0\0\0\0\0", 8), 0);
 }
 
-TEST_F(HbaScsi, ACheckConditionBringsSenseData)
+TEST_F(HbaScsi, CheckConditionReturnsSenseData)
 {
+    // The target has no such LUN.
     EXPECT_EQ(readCapacity(m_target, fcpLun(7)), HBA_STATUS_SCSI_CHECK_CONDITION);
-    EXPECT_EQ(m_sense[2], 5);      // illegal request:
-    EXPECT_EQ(m_sense[12], 0x25);  // no such LUN
+    EXPECT_EQ(m_sense[SENSE_KEY], ILLEGAL_REQUEST);
+    EXPECT_EQ(m_sense[SENSE_CODE], LUN_NOT_SUPPORTED);
 
+    // A fault makes one call report a check condition.
     sim::injectFault(
         {.board = m_port->board, .call = "HBA_SendScsiInquiry", .result = HBA_STATUS_SCSI_CHECK_CONDITION});
-    EXPECT_EQ(inquire(m_target, fcpLun(0)), HBA_STATUS_SCSI_CHECK_CONDITION);
-    EXPECT_EQ(m_sense[2], 6);
-    EXPECT_EQ(inquire(m_target, fcpLun(0)), HBA_STATUS_OK);
+    EXPECT_EQ(sendInquiry(m_target, fcpLun(0)), HBA_STATUS_SCSI_CHECK_CONDITION);
+    EXPECT_EQ(m_sense[SENSE_KEY], UNIT_ATTENTION);
+    EXPECT_EQ(sendInquiry(m_target, fcpLun(0)), HBA_STATUS_OK);
 }
 
-TEST_F(HbaScsi, OnlyTargetsThatThePortSeesAnswer)
+TEST_F(HbaScsi, CommandsNeedVisibleScsiTarget)
 {
+    // A remote port without LUNs, an unknown name, and a port without a link.
     ASSERT_TRUE(sim::addTarget(m_port, {.wwpn = {1, 2, 3}}, {}));
-    EXPECT_EQ(inquire({{1, 2, 3}}, 0), HBA_STATUS_ERROR_NOT_A_TARGET);
-    EXPECT_EQ(inquire({{1, 2, 4}}, 0), HBA_STATUS_ERROR_ILLEGAL_WWN);
+    EXPECT_EQ(sendInquiry({{1, 2, 3}}, 0), HBA_STATUS_ERROR_NOT_A_TARGET);
+    EXPECT_EQ(sendInquiry({{1, 2, 4}}, 0), HBA_STATUS_ERROR_ILLEGAL_WWN);
     sim::setLink(m_port, sim::LinkState::Unplugged);
-    EXPECT_EQ(inquire(m_target, 0), HBA_STATUS_ERROR_ILLEGAL_WWN);
+    EXPECT_EQ(sendInquiry(m_target, 0), HBA_STATUS_ERROR_ILLEGAL_WWN);
 }
