@@ -25,7 +25,7 @@ constexpr int UNKNOWN_PORT = 4;
 constexpr int NAME_EXISTS = 5;
 constexpr int BAD_NAME = 6;
 constexpr int LINK_DOWN = 7;
-constexpr int NOT_MANAGED = 15;
+constexpr int NOT_MANAGED = 15;  // the virtual port was not created through the driver library
 
 constexpr uint8_t RECORD_VERSION = 3;
 constexpr uint8_t ACTIVE = 1;

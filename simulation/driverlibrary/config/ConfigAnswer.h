@@ -48,7 +48,7 @@ inline uint8_t refuseUnsupported(ConfigCommand& command)
 
 // Returns a reader for the payload of the request. If the header says that the payload is shorter than needed, the
 // reader has no bytes, so that its ok() is false after the first read.
-inline ByteReader requestReader(const ConfigCommand& command, size_t needed)
+inline ByteReader makeRequestReader(const ConfigCommand& command, size_t needed)
 {
     return ByteReader(command.request, command.claimedRequestLength < needed ? 0 : command.requestSize);
 }
@@ -66,7 +66,7 @@ inline uint8_t fillAnswer(ConfigCommand& command, const std::vector<uint8_t>& co
 // Returns whether a field of a request names this port. Bits 0 to 5 of the field are the number of the port, and bits 6
 // and 7 the kind of its link. A few commands use no kind.
 enum LinkKind : uint8_t { NO_LINK_KIND = 0, FIBRE_CHANNEL_LINK = 1 };
-inline bool namesPort(const Port& port, uint8_t field, LinkKind kind = FIBRE_CHANNEL_LINK)
+inline bool matchesPort(const Port& port, uint8_t field, LinkKind kind = FIBRE_CHANNEL_LINK)
 {
     return field == (kind << 6 | port->portNumber);
 }

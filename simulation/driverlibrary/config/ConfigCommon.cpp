@@ -94,7 +94,7 @@ const ConfigHandler onVitalData(CONFIG_COMMON, 0x5B, readVitalData);
 
 uint8_t readEeprom(Port& port, ConfigCommand& command)
 {
-    ByteReader in = requestReader(command, 8);
+    ByteReader in = makeRequestReader(command, 8);
     const uint32_t length = in.u32le();
     const uint32_t offset = in.u32le();
     if (!in.ok() || offset >= FRU_SIZE)
@@ -119,7 +119,7 @@ const ConfigHandler onPortNumber(CONFIG_COMMON, 0x3A, readPortNumber);
 uint8_t readPortNames(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t FIBRE_CHANNEL_PORTS = 1, LINKS = 2;
-    const uint8_t kind = requestReader(command, 4).u8() & 3;
+    const uint8_t kind = makeRequestReader(command, 4).u8() & 3;
     if (kind != FIBRE_CHANNEL_PORTS && kind != LINKS)
         return CONFIG_BAD_FIELD;
     std::string names = port.setting("port-names", "0123");
@@ -155,7 +155,7 @@ const ConfigHandler onReadBoot(CONFIG_COMMON, 0x42, readBootState);
 
 uint8_t setBootState(Port& port, ConfigCommand& command)
 {
-    ByteReader in = requestReader(command, 4);
+    ByteReader in = makeRequestReader(command, 4);
     const uint8_t enabled = in.u8();
     const bool change = in.u8() == 1;
     if (!in.ok() || !change)
@@ -169,8 +169,8 @@ constexpr size_t BEACON_REQUEST_SIZE = 20;
 
 uint8_t readBeacon(Port& port, ConfigCommand& command)
 {
-    ByteReader in = requestReader(command, BEACON_REQUEST_SIZE);
-    if (!namesPort(port, in.u8()) || !in.ok())
+    ByteReader in = makeRequestReader(command, BEACON_REQUEST_SIZE);
+    if (!matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
     return fillAnswer(command, {isBeaconOn(port), 0, 0, 0});
 }
@@ -180,8 +180,8 @@ const ConfigHandler onReadBeacon(CONFIG_COMMON, 0x46, readBeacon);
 uint8_t writeBeacon(Port& port, ConfigCommand& command)
 {
     const bool hasDuration = command.version == 1;
-    ByteReader in = requestReader(command, BEACON_REQUEST_SIZE);
-    const bool isThisPort = namesPort(port, in.u8(), hasDuration ? NO_LINK_KIND : FIBRE_CHANNEL_LINK);
+    ByteReader in = makeRequestReader(command, BEACON_REQUEST_SIZE);
+    const bool isThisPort = matchesPort(port, in.u8(), hasDuration ? NO_LINK_KIND : FIBRE_CHANNEL_LINK);
     const bool on = in.u8() & 1;
     const uint16_t seconds = in.u16le();
     if (!isThisPort || !in.ok())

@@ -20,7 +20,7 @@ constexpr uint16_t SPEED_CODES[] = {1, 2, 4, 8, 16, 17, 20, 23, SPEED_AUTO};
 
 bool setErrorCorrection(const Port& port, uint32_t value)
 {
-    if (!namesPort(port, static_cast<uint8_t>(value)))
+    if (!matchesPort(port, static_cast<uint8_t>(value)))
         return false;
     portSettingsOf(port).fec = (value & FEC_ON) != 0;
     return true;

@@ -23,8 +23,8 @@ uint8_t readFecRegisters(Port& port, ConfigCommand& command)
     constexpr size_t UNCORRECTED = 72, CORRECTED = 80;  // byte offsets in the answer
     if (!abilitiesOf(port).trunks)
         return refuseUnsupported(command);
-    ByteReader in = requestReader(command, 88);
-    const bool isThisPort = namesPort(port, in.u8(), NO_LINK_KIND);
+    ByteReader in = makeRequestReader(command, 88);
+    const bool isThisPort = matchesPort(port, in.u8(), NO_LINK_KIND);
     const bool clear = in.u8() & 1;
     if (!isThisPort || !in.ok())
         return CONFIG_BAD_FIELD;
@@ -54,10 +54,10 @@ uint8_t setLinkDiagnostics(Port& port, ConfigCommand& command)
     constexpr uint8_t STATE = 1, CHANGE_STATE = 4;
     if (!abilitiesOf(port).fibreChannel)
         return refuseUnsupported(command);
-    ByteReader in = requestReader(command, 4);
+    ByteReader in = makeRequestReader(command, 4);
     const uint8_t flags = in.u8();
     in.skip(1);
-    if (!namesPort(port, in.u8()) || !in.ok())
+    if (!matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
     if (flags & CHANGE_STATE) {
         LinkTests& tests = linkTestsOf(port);
@@ -76,10 +76,10 @@ uint8_t controlDport(Port& port, ConfigCommand& command)
     constexpr uint8_t ANSWER_SUPPORTED = 0x01, ANSWER_DYNAMIC = 0x02;
     if (!abilitiesOf(port).fibreChannel)
         return refuseUnsupported(command);
-    ByteReader in = requestReader(command, 20);
+    ByteReader in = makeRequestReader(command, 20);
     const uint8_t flags = in.u8();
     in.skip(3);
-    if (!namesPort(port, in.u8()) || !in.ok())
+    if (!matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
 
     PortSettings& settings = portSettingsOf(port);
@@ -108,7 +108,7 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
 {
     if (!abilitiesOf(port).fibreChannel)
         return refuseUnsupported(command);
-    if (ByteReader in = requestReader(command, 4); !namesPort(port, in.u8()) || !in.ok())
+    if (ByteReader in = makeRequestReader(command, 4); !matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
     if (const LinkState link = linkWithoutTests(port); link == LinkState::Unplugged || link == LinkState::Down)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_SWITCH);
@@ -157,7 +157,7 @@ uint8_t setTrunkMode(Port& port, ConfigCommand& command)
     const Trunks trunks = trunksOf(port);
     if (!trunks.linkCount)
         return refuseUnsupported(command);
-    ByteReader in = requestReader(command, 12);
+    ByteReader in = makeRequestReader(command, 12);
     const uint8_t mode = in.u8();
     if (!in.ok() || mode > trunks.linkCount / 2)
         return CONFIG_BAD_FIELD;

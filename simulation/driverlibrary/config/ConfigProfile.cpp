@@ -85,7 +85,7 @@ bool changePciFunction(const Port& port, const uint8_t* descriptor)
 
 uint8_t writeProfile(Port& port, ConfigCommand& command)
 {
-    ByteReader in = requestReader(command, WRITE_HEADER_SIZE + DESCRIPTOR_SIZE);
+    ByteReader in = makeRequestReader(command, WRITE_HEADER_SIZE + DESCRIPTOR_SIZE);
     in.skip(4);
     const uint32_t count = in.u32le();
     if (count == 0 || command.claimedRequestLength != WRITE_HEADER_SIZE + count * DESCRIPTOR_SIZE)

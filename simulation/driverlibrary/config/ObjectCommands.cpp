@@ -29,7 +29,7 @@ struct ObjectRequest {
 ObjectRequest parseRequest(const ConfigCommand& command, bool withData)
 {
     ObjectRequest request;
-    ByteReader in = requestReader(command, withData ? DESCRIPTORS + sizeof(uint32_t) : DESCRIPTORS);
+    ByteReader in = makeRequestReader(command, withData ? DESCRIPTORS + sizeof(uint32_t) : DESCRIPTORS);
     request.first = in.u32le();
     request.second = in.u32le();
     request.name = in.text(NAME_WIDTH);
@@ -104,7 +104,7 @@ uint8_t readObject(Port& port, ConfigCommand& command)
     if (!request.isValid)
         return CONFIG_BAD_FIELD;
     size_t size;
-    if (!objectSize(port, request.name, size))
+    if (!findObjectSize(port, request.name, size))
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
     const size_t length = std::min<size_t>({request.first & LENGTH_MASK, request.bufferSize, maxTransferSize(port)});

@@ -143,7 +143,7 @@ std::string readFirmwareVersion(const Port& home)
 
 }  // namespace
 
-bool objectSize(const Port& port, const std::string& objectName, size_t& size)
+bool findObjectSize(const Port& port, const std::string& objectName, size_t& size)
 {
     const std::string name = makeAbsolute(objectName);
     if (homeOf(port, name).readBlobSize(CONTENT + name, size))
@@ -173,7 +173,7 @@ bool removeObject(const Port& port, const std::string& objectName)
 {
     const std::string name = makeAbsolute(objectName);
     size_t size;
-    if (!objectSize(port, name, size))
+    if (!findObjectSize(port, name, size))
         return false;
     const Port& home = homeOf(port, name);
     std::lock_guard lock(home);
@@ -266,7 +266,7 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& object
         const std::string entryName = name.substr(directory.size(), slash - directory.size());
         ObjectEntry& entry = entries.try_emplace(entryName, ObjectEntry{entryName, false, 0}).first->second;
         if (slash == std::string::npos) {
-            objectSize(port, name, entry.size);
+            findObjectSize(port, name, entry.size);
         } else {
             entry.size = entry.isDirectory ? entry.size + 1 : 1;
             entry.isDirectory = true;
@@ -288,7 +288,7 @@ void writeFirmwareDump(const Port& port)
     Bytes dump = makeProgram(port, DUMP_OBJECT);
     dump.resize(port.settingNumber("dump-size", 5000), static_cast<uint8_t>(0xD5 + earlierDumps));
     size_t currentSize = 0;
-    objectSize(port, DUMP_OBJECT, currentSize);
+    findObjectSize(port, DUMP_OBJECT, currentSize);
     home.writeBlob(
         currentSize ? NEXT_DUMP + std::to_string(SORTABLE + earlierDumps) : std::string(CONTENT) + DUMP_OBJECT,
         dump.data(), dump.size());

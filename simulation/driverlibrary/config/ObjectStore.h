@@ -17,7 +17,7 @@ inline constexpr char FIRMWARE_OBJECT[] = "/prg";
 inline constexpr char DUMP_OBJECT[] = "/dbg/dump.bin";  // always exists, and is empty while there is no dump
 
 // These two functions return false if there is no such object.
-bool objectSize(const Port& port, const std::string& name, size_t& size);
+bool findObjectSize(const Port& port, const std::string& name, size_t& size);
 bool removeObject(const Port& port, const std::string& name);
 
 // Reads up to size bytes from the offset on. Returns the number of bytes that were read.

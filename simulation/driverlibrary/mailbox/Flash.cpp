@@ -74,7 +74,7 @@ Flash& flashOf(const Port& port)
 FlashChange::FlashChange(const Port& port) : flash(flashOf(port)), m_port(port)
 {
     if (!flash.changed) {
-        flash.factoryWakeUp = factoryWakeUp(port);
+        flash.factoryWakeUp = factoryWakeUpOf(port);
         flash.running = factoryLoadedPrograms(port);
         flash.expansionRom = flash.factoryWakeUp.expansionRom;
         flash.changed = true;

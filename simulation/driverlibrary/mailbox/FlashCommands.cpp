@@ -238,7 +238,7 @@ uint16_t eraseBlock(const Port& port, uint32_t address, uint32_t length)
 // Erases a configuration region. The sector is the address of the region.
 uint16_t eraseSector(const Port& port, uint32_t sector)
 {
-    const uint32_t base = regionBase(port);
+    const uint32_t base = firstRegionAddressOf(port);
     if (sector < base || sector % REGION_SIZE != base % REGION_SIZE)
         return MAILBOX_FAILED;
     eraseRegion(port, (sector - base) / REGION_SIZE);

@@ -144,7 +144,7 @@ void readMemory(const Port& port, uint32_t address, void* to, size_t size)
     applyTestBlobs(port, address, bytes, size);
 }
 
-uint32_t regionBase(const Port& port)
+uint32_t firstRegionAddressOf(const Port& port)
 {
     return layoutOf(port).regions;
 }

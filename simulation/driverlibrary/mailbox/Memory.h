@@ -15,6 +15,6 @@ void readMemory(const Port& port, uint32_t address, void* to, size_t size);
 
 // Returns the address of the first configuration region in flash. Management software derives this address from the
 // address of the first program.
-uint32_t regionBase(const Port& port);
+uint32_t firstRegionAddressOf(const Port& port);
 
 }  // namespace sim

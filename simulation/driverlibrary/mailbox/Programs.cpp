@@ -149,7 +149,7 @@ bool hasSpaceFor(const Port& port, size_t size)
     return programs.count < MAX_PROGRAMS && size <= port.settingNumber("flash-capacity", DEFAULT_CAPACITY);
 }
 
-WakeUpRecord factoryWakeUp(const Port& port)
+WakeUpRecord factoryWakeUpOf(const Port& port)
 {
     if (const Flash& flash = flashOf(port); flash.changed)
         return flash.factoryWakeUp;

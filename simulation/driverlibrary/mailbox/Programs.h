@@ -49,7 +49,7 @@ struct WakeUpRecord {
     ProgramId expansionRom;
 };
 static_assert(sizeof(WakeUpRecord) == 60);
-WakeUpRecord factoryWakeUp(const Port& port);
+WakeUpRecord factoryWakeUpOf(const Port& port);
 
 // The programs that an adapter has loaded at its start.
 struct LoadedPrograms {

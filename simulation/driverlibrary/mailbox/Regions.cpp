@@ -23,7 +23,7 @@ struct RegionRecord {
     Place places[REGION_COUNT];
 };
 
-std::string blobOf(uint32_t region)
+std::string blobNameOf(uint32_t region)
 {
     return "region/" + std::to_string(region);
 }
@@ -44,7 +44,7 @@ Place placeOf(const Port& port, uint32_t region)
 void setPlace(const Port& port, uint32_t region, Place place)
 {
     port.record<RegionRecord>("regions").places[region] = place;
-    port.removeBlob(blobOf(region));
+    port.removeBlob(blobNameOf(region));
 }
 
 bool hasPlace(const Port& port, uint32_t region)
@@ -71,7 +71,7 @@ std::vector<uint8_t> factoryContent(const Port& port, uint32_t region)
     if (region == REGION_VPD)
         return vpdRegion(port);
     if (region == REGION_WAKE_UP && isBelowSli4) {
-        const WakeUpRecord wakeUp = factoryWakeUp(port);
+        const WakeUpRecord wakeUp = factoryWakeUpOf(port);
         const auto* bytes = reinterpret_cast<const uint8_t*>(&wakeUp);
         return {bytes, bytes + sizeof wakeUp};
     }
@@ -102,7 +102,7 @@ RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>&
         storeNvParameters(port, flashNames(port), content.data());
         return RegionResult::Ok;
     }
-    if (port.readBlob(blobOf(region), content))
+    if (port.readBlob(blobNameOf(region), content))
         return RegionResult::Ok;
     if (placeOf(port, region) == Place::Factory)
         content = factoryContent(port, region);
@@ -119,7 +119,7 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
         std::optional<FlashChange> change;
         if (region == REGION_WAKE_UP && port->sliMode < 4)
             change.emplace(port);
-        port.writeBlob(blobOf(region), content, size);
+        port.writeBlob(blobNameOf(region), content, size);
         return RegionResult::Ok;
     }
     uint8_t parameters[sizeof(NvParameters)];
