@@ -1,8 +1,10 @@
-// How converged adapters change, whoever asks: the actions of their service, or the agent of their host.
+// Functions that change converged adapters. Both the simulated management service and the simulated agent use them.
 //
-// A change that is refused changes nothing and gives the service's last-status code. Addresses are taken in any of
-// their text forms and kept in the shortest. What has no rule is changed on the node itself: properties are set,
-// entries of tables removed.
+// Each function checks a change first. If the change is not allowed, the function changes nothing and returns the code
+// that the management service reports as its last status. IP addresses can have any text form. They are stored in
+// their shortest form.
+//
+// Changes that need no check have no function here. For these, the callers set a property or remove a node directly.
 #pragma once
 
 #include <array>
@@ -20,9 +22,9 @@ enum StatusCode : int32_t {
     OUT_OF_RANGE = 7,
     TARGET_EXISTS = 21,
     PORTAL_EXISTS = 22,
-    AUTHENTICATION_FAILED = 25,  // the target wants another method
-    WRONG_CHAP_SECRET = 26,      // or name
-    NO_DHCP_ADDRESS = 33,        // DHCP is on all the same
+    AUTHENTICATION_FAILED = 25,  // the target requires another method
+    WRONG_CHAP_SECRET = 26,      // wrong secret or wrong name
+    NO_DHCP_ADDRESS = 33,        // DHCP is enabled all the same
     GATEWAY_OUTSIDE_SUBNET = 50,
     BOOT_SESSION = 126,
     UNKNOWN_PERSONALITY = 151,
@@ -34,14 +36,15 @@ enum StatusCode : int32_t {
     CHANNEL_MODE_NOT_OFFERED = 294,
 };
 
-// Works out what a description leaves out: operational values, and the sessions of targets with ".LoginAtStart".
+// Sets the values that follow from a description: the operational settings, and the sessions of targets that have the
+// property ".LoginAtStart".
 void startAdapters(Node& root);
-// What is configured becomes active: channel modes, profiles, link configurations, personalities. The functions of the
-// adapters stay the ones of the description.
+// Makes the configured settings active: channel modes, profiles, link configurations and personalities. The functions
+// of the adapters do not change.
 void reboot(Node& root);
 
-// ---- iSCSI. The initiator is a "LogicalHBA". A target is served by the ".Storage" of its name, which may ask for CHAP
-// and has its LUNs; one that is not described takes anybody.
+// ---- iSCSI. An initiator is a node "LogicalHBA". The node ".Storage" with the name of a target describes the storage
+// system: its LUNs, and whether it requires CHAP. A target without such a node accepts every login.
 
 struct Portal {
     std::string address;
@@ -55,47 +58,52 @@ struct Chap {
 
 Node* findSendTargetPortal(const Node& initiator, const Portal& portal);
 StatusCode addSendTargetPortal(Node& initiator, const Portal& portal);
-void discoverTargets(Node& initiator);  // adds those behind its send-target portals
+void discoverTargets(Node& initiator);  // adds the targets that the send-target portals report
 
 Node* findTarget(const Node& initiator, std::string_view name);
-StatusCode addTarget(Node& initiator, const std::string& name,
-                     const Portal& portal);  // with the initiator's login options
+// Adds a target that has the login options of the initiator.
+StatusCode addTarget(Node& initiator, const std::string& name, const Portal& portal);
 StatusCode addTargetPortal(Node& target, const Portal& portal);
-StatusCode removeTarget(Node& target);  // with its sessions
+StatusCode removeTarget(Node& target);  // also closes its sessions
 
-StatusCode login(Node& target, const std::optional<Portal>& portal = {});  // without one through its first portal
+// Opens a session. Uses the first portal of the target if `portal` is empty.
+StatusCode login(Node& target, const std::optional<Portal>& portal = {});
 StatusCode logout(Node& session);
-StatusCode configureChap(Node& authentication, const Chap& chap);  // "None" forgets names and secrets
+StatusCode configureChap(Node& authentication, const Chap& chap);  // the method "None" clears all names and secrets
 
-// ---- The network of an iSCSI function. tcpIp is its "Network/TCPIPConfiguration", isns the initiator's "iSNS".
+// ---- Network settings of an iSCSI function. `tcpIp` is its node "Network/TCPIPConfiguration", `isns` the node "iSNS"
+// of its initiator.
 
-std::string normalizeAddress(const std::string& address);  // empty for what is none
+std::string normalizeAddress(const std::string& address);  // returns an empty text if the address is not valid
 StatusCode configureAddress(Node& tcpIp, const std::string& address, const std::string& mask);
-StatusCode setGateway(Node& tcpIp, const std::string& gateway);  // 0.0.0.0: none
-StatusCode setDhcp(Node& tcpIp, bool enabled);                   // the lease is ".Dhcp"
+StatusCode setGateway(Node& tcpIp, const std::string& gateway);  // 0.0.0.0 removes the gateway
+StatusCode setDhcp(Node& tcpIp, bool enabled);  // the node ".Dhcp" contains the addresses that the server assigns
 StatusCode configureVlan(Node& tcpIp, uint32_t id, uint32_t priority);
 void disableVlan(Node& tcpIp);
-bool answersPing(const Node& tcpIp, const std::string& address);  // gateways, neighbours and storage systems do
+bool isReachable(const Node& tcpIp, const std::string& address);  // true for gateways, neighbours and storage systems
 StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::string& mac);
 StatusCode addRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway);
 Node* findIsnsServer(const Node& isns, const Portal& server);
 StatusCode addIsnsServer(Node& isns, const Portal& server);
-StatusCode discoverIsnsServers(Node& isns);  // that of the lease
+StatusCode discoverIsnsServers(Node& isns);  // adds the server that DHCP has reported
 
-// ---- DCB of a "PortDiscoveryAndConfiguration". Each of these ends with negotiate().
+// ---- DCB of a port ("PortDiscoveryAndConfiguration"). Each function that changes a setting also calls
+// negotiateDcb().
 
 struct PriorityGroups {
     std::array<uint32_t, 8> priorities, bandwidths;
-    uint32_t unlimited;  // the priorities of group 15
+    uint32_t unlimited;  // priorities of group 15, whose bandwidth has no limit
 };
 
-// Operational values follow the configured ones; where the port is willing, those of its ".LinkPartner". To be called
-// after a property below "DCBX" was set.
+// Updates the operational settings. They are equal to the configured ones or, if the port is willing, to those of its
+// ".LinkPartner". Callers that set a property below "DCBX" directly must call this function afterwards.
 void negotiateDcb(Node& port);
-PriorityGroups priorityGroupsOf(const Node& setting);  // the administrator's or the operational one
-StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups);  // no priority twice, at most 100 percent
+// Reads the groups from `setting`, the node of the configured or of the operational groups.
+PriorityGroups readPriorityGroups(const Node& setting);
+// Sets the groups. A priority can only belong to one group. The bandwidths add up to at most 100 percent.
+StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups);
 StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities);
-StatusCode removeApplication(Node& port, uint32_t index);  // those behind it move up
+StatusCode removeApplication(Node& port, uint32_t index);  // the applications that follow get the next lower index
 
 // ---- Ports and their channels
 
@@ -103,37 +111,43 @@ struct Bandwidth {
     uint32_t minimum, maximum;  // percent
 };
 
-// mode: "Default", "Auto-Negotiate" or "Force"; an empty speed is none.
+// `mode` is "Default", "Auto-Negotiate" or "Force". Only "Default" allows an empty speed.
 StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string& mode,
                         std::optional<uint32_t> cableLength);
-StatusCode configureChannelMode(Node& controller, const std::string& mode);  // "N/A": off
-// The minimums of a port give at most 100. The second sets those of its first channels at once.
+StatusCode configureChannelMode(Node& controller, const std::string& mode);  // "N/A" disables channels
+// These functions set the bandwidth of one channel, or of the first channels of a port at once. The minimum bandwidths of a port add
+// up to at most 100 percent.
 StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth);
 StatusCode configureBandwidths(Node& port, std::span<const Bandwidth> bandwidths);
 
-void testCable(Node& phy);  // a "BaseT10G" then shows what its ".Cable" is like
-// Of a NIC's "NetworkBootConfiguration". Without a method the present one stays.
+void testCable(Node& phy);  // copies the results from the ".Cable" of a "BaseT10G" node
+// Changes the "NetworkBootConfiguration" of a NIC function. Without a method, the present one is kept.
 StatusCode setNetworkBoot(Node& boot, bool enabled, const std::optional<std::string>& method);
 
-// ---- What the firmware logs: the "ExtFATData" of a "Bandcore"
+// ---- Firmware log. `logging` is the node "ExtFATData" of a controller ("Bandcore").
 
 inline constexpr const char* LOG_DESTINATIONS[] = {"UART", "RAM", "NVRAM", "TFTP"};
 
-void setLogLevel(Node& logging, const char* destination, const std::string& level);  // of all modules that have it
+// Sets the level for all modules that have this destination.
+void setLogLevel(Node& logging, const char* destination, const std::string& level);
 void restoreLogging(Node& logging);
 
-// ---- Profiles of a "Bandcore". They change the "ConfiguredProfile", and "RebootRequired" tells whether it differs.
+// ---- Profiles of a controller ("Bandcore"). These functions change the "ConfiguredProfile". Then "RebootRequired"
+// says whether it differs from the active profile.
 
-StatusCode setProfileId(Node& controller, uint32_t id);  // and deals the profile's protocols out to the ports
-// For each port its functions' protocols, with "," between them; an empty one stays.
+// Selects a profile, and assigns its protocols to the functions of the ports.
+StatusCode setProfileId(Node& controller, uint32_t id);
+// `ports` contains the protocols of the functions of each port, separated by ",". An empty protocol leaves the
+// function unchanged.
 StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports);
-StatusCode setProtocol(Node& function, const std::string& protocol);  // in any case; "ROCE" is "NIC+RoCE"
+StatusCode setProtocol(Node& function, const std::string& protocol);  // ignores case; "ROCE" means "NIC+RoCE"
 StatusCode setChannelMode(Node& profilePort, const std::string& mode);
-StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number);  // none: the default
+// Sets the highest number of a function. Uses the default if `number` is empty.
+StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number);
 void saveProfile(Node& controller);
 void restoreFactoryProfile(Node& controller);
 
-StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id);  // none: that of the factory
+StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id);  // uses the factory setting if `id` is empty
 StatusCode setPersonality(Node& controller, const std::string& name);
 
 }  // namespace service

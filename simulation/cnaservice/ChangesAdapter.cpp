@@ -1,4 +1,4 @@
-// Speeds, cables, logging, channels, profiles and personalities, and what a reboot makes of them.
+// Changes to speeds, cables, logging, channels, profiles and personalities, and the effect of a reboot.
 #include <algorithm>
 
 #include "simulation/cnaservice/Changes.h"
@@ -9,8 +9,8 @@ static constexpr char ACTIVE[] = "ProfileManagement/ActiveProfile";
 static constexpr char CONFIGURED[] = "ProfileManagement/ConfiguredProfile";
 static constexpr char NO_PROTOCOL[] = "None";
 
-// As the list writes it; empty when it is not there.
-static std::string offered(const std::string& list, char separator, std::string_view word)
+// Returns a word as it is written in a list, or an empty text if the list does not contain the word. Ignores case.
+static std::string findInList(const std::string& list, char separator, std::string_view word)
 {
     for (const std::string& item : splitList(list, separator))
         if (equalsIgnoringCase(item, word))
@@ -23,28 +23,28 @@ static std::string offered(const std::string& list, char separator, std::string_
 StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string& mode,
                         std::optional<uint32_t> cableLength)
 {
-    constexpr uint32_t LONGEST_CABLE = 10;  // metres
+    constexpr uint32_t MAX_CABLE_LENGTH = 10;  // metres
     const bool isDefault = mode == "Default", isForced = mode == "Force";
     if (port.text("ConfiguredSpeed") == "N/A")
         return FIXED_SPEED;
-    if ((!isDefault && !isForced && mode != "Auto-Negotiate") || cableLength > LONGEST_CABLE)
+    if ((!isDefault && !isForced && mode != "Auto-Negotiate") || cableLength > MAX_CABLE_LENGTH)
         return INVALID_VALUE;
     if (!isDefault && speed.empty())
         return SPEED_REQUIRED;
-    const std::string taken =
+    const std::string allowedSpeed =
         isDefault ? port.text(".DefaultSpeed")
-                  : offered(port.text(isForced ? "ForceSpeedsSupported" : "ANSpeedsSupported"), ',', speed);
-    if (taken.empty())
+                  : findInList(port.text(isForced ? "ForceSpeedsSupported" : "ANSpeedsSupported"), ',', speed);
+    if (allowedSpeed.empty())
         return SPEED_NOT_OFFERED;
     if (isForced && !cableLength && port.text("InterfaceType") == "SFP_PLUS_10GB_TYPE")
         return CABLE_LENGTH_REQUIRED;
     port.set("Mode", mode);
-    port.set("ConfiguredSpeed", taken);
+    port.set("ConfiguredSpeed", allowedSpeed);
     port.setNumber("DACCableLength", cableLength.value_or(0));
     return DONE;
 }
 
-// ---- Cables, and booting through them
+// ---- Cable test and network boot
 
 void testCable(Node& phy)
 {
@@ -79,17 +79,17 @@ void restoreLogging(Node& logging)
 
 // ---- Channels
 
-static std::string offeredMode(const Node& controller, const std::string& mode)
+static std::string findSupportedMode(const Node& controller, const std::string& mode)
 {
-    return offered(controller.text("ChannelManagement/SupportedMCTypes"), ',', mode);
+    return findInList(controller.text("ChannelManagement/SupportedMCTypes"), ',', mode);
 }
 
 StatusCode configureChannelMode(Node& controller, const std::string& mode)
 {
     const bool isOff = mode == "N/A";
-    if (!isOff && offeredMode(controller, mode).empty())
+    if (!isOff && findSupportedMode(controller, mode).empty())
         return CHANNEL_MODE_NOT_OFFERED;
-    controller.set("ChannelManagement/ConfiguredManagementType", isOff ? mode : offeredMode(controller, mode));
+    controller.set("ChannelManagement/ConfiguredManagementType", isOff ? mode : findSupportedMode(controller, mode));
     if (const Node* profile = controller.find(CONFIGURED)) {
         for (Node* port : profile->childrenOfType("Port"))
             setChannelMode(*port, isOff ? "None" : mode);
@@ -101,13 +101,13 @@ StatusCode configureChannelMode(Node& controller, const std::string& mode)
 StatusCode configureBandwidths(Node& port, std::span<const Bandwidth> bandwidths)
 {
     const std::vector<Node*>& channels = port.at("ChannelManagement").childrenOfType("Channel");
-    const auto isWrong = [](Bandwidth each) { return each.minimum > each.maximum || each.maximum > 100; };
-    if (bandwidths.size() > channels.size() || std::ranges::any_of(bandwidths, isWrong))
+    const auto isInvalid = [](Bandwidth each) { return each.minimum > each.maximum || each.maximum > 100; };
+    if (bandwidths.size() > channels.size() || std::ranges::any_of(bandwidths, isInvalid))
         return INVALID_VALUE;
-    uint64_t promised = 0;
+    uint64_t sumOfMinimums = 0;
     for (size_t i = 0; i < channels.size(); ++i)
-        promised += i < bandwidths.size() ? bandwidths[i].minimum : channels[i]->number("MinBandwidth");
-    if (promised > 100)
+        sumOfMinimums += i < bandwidths.size() ? bandwidths[i].minimum : channels[i]->number("MinBandwidth");
+    if (sumOfMinimums > 100)
         return OUT_OF_RANGE;
     for (size_t i = 0; i < bandwidths.size(); ++i) {
         channels[i]->setNumber("MinBandwidth", bandwidths[i].minimum);
@@ -130,33 +130,35 @@ StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth)
 
 StatusCode setChannelMode(Node& profilePort, const std::string& mode)
 {
-    const std::string taken =
-        equalsIgnoringCase(mode, "None") ? "None" : offeredMode(profilePort.ancestor("Bandcore"), mode);
-    if (taken.empty())
+    const std::string allowedMode =
+        equalsIgnoringCase(mode, "None") ? "None" : findSupportedMode(profilePort.ancestor("Bandcore"), mode);
+    if (allowedMode.empty())
         return CHANNEL_MODE_NOT_OFFERED;
-    profilePort.set("MCType", taken);
+    profilePort.set("MCType", allowedMode);
     return DONE;
 }
 
-static std::string offeredProtocol(const Node& function, const std::string& protocol)
+static std::string findSupportedProtocol(const Node& function, const std::string& protocol)
 {
     const bool isRoce = equalsIgnoringCase(protocol, "RoCE") || equalsIgnoringCase(protocol, "NIC+RoCE");
-    const std::string taken = offered(function.text("AvailableProtocols"), ',', isRoce ? "RoCE" : protocol);
-    return isRoce && !taken.empty() ? "NIC+RoCE" : taken;
+    const std::string allowedProtocol =
+        findInList(function.text("AvailableProtocols"), ',', isRoce ? "RoCE" : protocol);
+    return isRoce && !allowedProtocol.empty() ? "NIC+RoCE" : allowedProtocol;
 }
 
 StatusCode setProtocol(Node& function, const std::string& protocol)
 {
-    const std::string taken = offeredProtocol(function, protocol);
-    if (taken.empty())
+    const std::string allowedProtocol = findSupportedProtocol(function, protocol);
+    if (allowedProtocol.empty())
         return INVALID_VALUE;
-    function.set("Protocol", taken);
-    function.set("State", taken == NO_PROTOCOL ? "Disabled" : "Enabled");
+    function.set("Protocol", allowedProtocol);
+    function.set("State", allowedProtocol == NO_PROTOCOL ? "Disabled" : "Enabled");
     return DONE;
 }
 
-// A port gets its share of each protocol, on the first of its free functions that offer it.
-static void dealOut(const Node& profile, const Node& port)
+// Assigns the protocols of a profile to the functions of a port. Each port gets the same number of functions for a
+// protocol: the first free functions that support the protocol.
+static void assignProtocols(const Node& profile, const Node& port)
 {
     const std::vector<Node*>& functions = port.childrenOfType("Function");
     for (Node* function : functions) {
@@ -164,10 +166,11 @@ static void dealOut(const Node& profile, const Node& port)
         function->set("State", "Disabled");
     }
     for (const Node* protocol : profile.childrenOfType("Protocol")) {
-        uint64_t left = protocol->number("FunctionCount") / port.parent()->childrenOfType("Port").size();
+        uint64_t functionsLeft = protocol->number("FunctionCount") / port.parent()->childrenOfType("Port").size();
         for (Node* function : functions)
-            if (left && !function->flag("State") && setProtocol(*function, protocol->text("ProtocolName")) == DONE)
-                --left;
+            if (functionsLeft && !function->flag("State") &&
+                setProtocol(*function, protocol->text("ProtocolName")) == DONE)
+                --functionsLeft;
     }
 }
 
@@ -178,7 +181,7 @@ StatusCode setProfileId(Node& controller, uint32_t id)
         return INVALID_VALUE;
     controller.at(CONFIGURED).setNumber("ProfileId", id);
     for (const Node* port : controller.at(CONFIGURED).childrenOfType("Port"))
-        dealOut(*profile, *port);
+        assignProtocols(*profile, *port);
     saveProfile(controller);
     return DONE;
 }
@@ -195,7 +198,7 @@ StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports
             if (port >= present.size() || i >= present[port]->childrenOfType("Function").size())
                 return OUT_OF_RANGE;
             changes.emplace_back(present[port]->childrenOfType("Function")[i], protocols[i]);
-            if (offeredProtocol(*changes.back().first, protocols[i]).empty())
+            if (findSupportedProtocol(*changes.back().first, protocols[i]).empty())
                 return INVALID_VALUE;
         }
     }
@@ -209,26 +212,26 @@ StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number
 {
     constexpr uint32_t WITHOUT_ARI = 7;
     Node& profile = controller.at(CONFIGURED);
-    const uint32_t highest = number.value_or(WITHOUT_ARI);
+    const uint32_t highestNumber = number.value_or(WITHOUT_ARI);
     if (!profile.flag("SettableMaxFunctionNumber") ||
-        (highest != WITHOUT_ARI && highest != profile.number("IPLMaxFunctionNumber")))
+        (highestNumber != WITHOUT_ARI && highestNumber != profile.number("IPLMaxFunctionNumber")))
         return INVALID_VALUE;
     for (const Node* port : profile.childrenOfType("Port"))
         for (const Node* function : port->childrenOfType("Function"))
-            if (function->flag("State") && function->number("FunctionNumber") > highest)
+            if (function->flag("State") && function->number("FunctionNumber") > highestNumber)
                 return OUT_OF_RANGE;
-    profile.setNumber("MaxFunctionNumber", highest);
+    profile.setNumber("MaxFunctionNumber", highestNumber);
     saveProfile(controller);
     return DONE;
 }
 
 static bool isSameProfile(const Node& one, const Node& other)
 {
-    const auto sameChildren = [&](const char* type) {
+    const auto hasSameChildren = [&](const char* type) {
         return std::ranges::equal(one.childrenOfType(type), other.childrenOfType(type),
                                   [](const Node* a, const Node* b) { return isSameProfile(*a, *b); });
     };
-    return one.properties() == other.properties() && sameChildren("Port") && sameChildren("Function");
+    return one.properties() == other.properties() && hasSameChildren("Port") && hasSameChildren("Function");
 }
 
 void saveProfile(Node& controller)
@@ -248,23 +251,23 @@ void restoreFactoryProfile(Node& controller)
 StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id)
 {
     Node& configs = controller.at("LinkReconfiguration");
-    const std::string wanted = id ? std::to_string(*id) : configs.text(".FactoryLinkConfigID");
-    if (id == 0u || !configs.findWith("LinkConfig", "linkConfigID", wanted))
+    const std::string newId = id ? std::to_string(*id) : configs.text(".FactoryLinkConfigID");
+    if (id == 0u || !configs.findWith("LinkConfig", "linkConfigID", newId))
         return INVALID_VALUE;
-    configs.set("ConfiguredLinkConfigID", wanted);
+    configs.set("ConfiguredLinkConfigID", newId);
     return DONE;
 }
 
 StatusCode setPersonality(Node& controller, const std::string& name)
 {
-    const std::string taken = offered(controller.text("Personality/AvailablePersonalities"), '/', name);
-    if (taken.empty())
+    const std::string allowedName = findInList(controller.text("Personality/AvailablePersonalities"), '/', name);
+    if (allowedName.empty())
         return UNKNOWN_PERSONALITY;
-    controller.set("Personality/ConfiguredPersonality", taken);
+    controller.set("Personality/ConfiguredPersonality", allowedName);
     return DONE;
 }
 
-// ---- The host
+// ---- Start and reboot of the host
 
 void startAdapters(Node& root)
 {

@@ -1,4 +1,5 @@
-// Data centre bridging: what a port takes, and what it agrees on with its link partner.
+// Data Center Bridging (DCB): checks and changes the settings of a port, and simulates the negotiation with its link
+// partner.
 #include "simulation/cnaservice/Changes.h"
 
 namespace service {
@@ -13,8 +14,8 @@ static constexpr uint32_t ALL_PRIORITIES = 0xFF;
 namespace {
 constexpr struct Feature {
     const char *node, *configured, *operational;
-    const char* value;     // the property that is agreed on, and
-    const char* children;  // the nodes
+    const char* value;     // property that the partners negotiate
+    const char* children;  // type of the child nodes that the partners negotiate
 } FEATURES[] = {
     {"PFC", "AdministratorPFCSetting", "OperationalPFCSettings", "PriorityBitMap", ""},
     {"PriorityGroups", "AdministratorPGSetting", "OperationalPGSettings", "PG15PriorityMembership", "PG"},
@@ -23,7 +24,7 @@ constexpr struct Feature {
 };
 }  // namespace
 
-static void agree(Node& operational, const Node& configured, const Node* partner, const Feature& feature)
+static void negotiateFeature(Node& operational, const Node& configured, const Node* partner, const Feature& feature)
 {
     const bool isEnabled = configured.flag("Enabled");
     const Node& source = partner && isEnabled && configured.flag("Willing") ? *partner : configured;
@@ -33,7 +34,7 @@ static void agree(Node& operational, const Node& configured, const Node* partner
     if (configured.hasProperty(feature.value))
         operational.setHex(feature.value, source.number(feature.value));
 
-    // Nodes that stay keep their tags.
+    // Only surplus nodes are removed. The others keep their tags.
     while (operational.childrenOfType(feature.children).size() > source.childrenOfType(feature.children).size())
         operational.remove(*operational.childrenOfType(feature.children).back());
     for (const Node* child : source.childrenOfType(feature.children))
@@ -48,13 +49,13 @@ void negotiateDcb(Node& port)
     const Node* partner = dcbx->flag("DCBXPortVars/DCBXState") ? port.find(".LinkPartner") : nullptr;
     for (const Feature& feature : FEATURES)
         if (Node* node = dcbx->find(feature.node))
-            agree(node->findOrCreate(feature.operational), node->at(feature.configured),
-                  partner ? partner->find(feature.node) : nullptr, feature);
+            negotiateFeature(node->findOrCreate(feature.operational), node->at(feature.configured),
+                             partner ? partner->find(feature.node) : nullptr, feature);
 }
 
 // ---- Priority groups
 
-PriorityGroups priorityGroupsOf(const Node& setting)
+PriorityGroups readPriorityGroups(const Node& setting)
 {
     PriorityGroups groups{.unlimited = uint32_t(setting.number("PG15PriorityMembership"))};
     for (const Node* group : setting.childrenOfType("PG")) {
@@ -64,30 +65,30 @@ PriorityGroups priorityGroupsOf(const Node& setting)
     return groups;
 }
 
-static StatusCode check(const PriorityGroups& groups)
+static StatusCode checkPriorityGroups(const PriorityGroups& groups)
 {
-    uint32_t taken = groups.unlimited;
+    uint32_t usedPriorities = groups.unlimited;
     uint64_t bandwidth = 0;
     for (size_t i = 0; i < groups.priorities.size(); ++i) {
-        if (taken & groups.priorities[i])
+        if (usedPriorities & groups.priorities[i])
             return INVALID_VALUE;
-        taken |= groups.priorities[i];
+        usedPriorities |= groups.priorities[i];
         bandwidth += groups.bandwidths[i];
     }
-    return taken > ALL_PRIORITIES || bandwidth > 100 ? OUT_OF_RANGE : DONE;
+    return usedPriorities > ALL_PRIORITIES || bandwidth > 100 ? OUT_OF_RANGE : DONE;
 }
 
 StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups)
 {
     Node& setting = port.at(GROUPS);
-    const bool hasUnlimited = setting.hasProperty("PG15PriorityMembership");
-    if (const StatusCode refused = groups.unlimited && !hasUnlimited ? INVALID_VALUE : check(groups))
-        return refused;
+    const bool hasUnlimitedGroup = setting.hasProperty("PG15PriorityMembership");
+    if (const StatusCode status = groups.unlimited && !hasUnlimitedGroup ? INVALID_VALUE : checkPriorityGroups(groups))
+        return status;
     for (Node* group : setting.childrenOfType("PG")) {
         group->setHex("PriorityMembership", groups.priorities.at(group->instance()));
         group->setNumber("Bandwidth", groups.bandwidths.at(group->instance()));
     }
-    if (hasUnlimited)
+    if (hasUnlimitedGroup)
         setting.setHex("PG15PriorityMembership", groups.unlimited);
     negotiateDcb(port);
     return DONE;

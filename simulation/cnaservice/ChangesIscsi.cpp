@@ -1,4 +1,4 @@
-// Portals, targets and sessions of iSCSI initiators.
+// Changes to the portals, targets and sessions of iSCSI initiators.
 #include <algorithm>
 
 #include "simulation/cnaservice/Changes.h"
@@ -13,16 +13,16 @@ static bool isValid(const Portal& portal)
 }
 
 namespace {
-// Where a kind of node keeps an address and a port.
+// A type of node that contains a portal, and the names of the properties for its address and port.
 struct PortalKind {
     const char *type, *address, *port;
 
-    Portal of(const Node& node) const { return {node.text(address), uint32_t(node.number(port))}; }
+    Portal read(const Node& node) const { return {node.text(address), uint32_t(node.number(port))}; }
     Node* find(const Node& parent, const Portal& portal) const
     {
-        const std::string wanted = normalizeAddress(portal.address);
+        const std::string normalized = normalizeAddress(portal.address);
         for (Node* node : parent.childrenOfType(type))
-            if (node->text(address) == wanted && node->number(port) == portal.port)
+            if (node->text(address) == normalized && node->number(port) == portal.port)
                 return node;
         return nullptr;
     }
@@ -40,16 +40,16 @@ constexpr PortalKind TARGET_PORTAL{"TargetPortal", "TargetIPAddress", "TargetPor
 constexpr PortalKind ISNS_SERVER{"iSNSServer", "IPAddress", "PortNumber"};
 }  // namespace
 
-static const Node& storageOf(const Node& target)
+static const Node& getStorage(const Node& target)
 {
     const Node* storage = target.tree().root().findWith(".Storage", "TargetISCSIName", target.text("TargetISCSIName"));
     return storage ? *storage : target.tree().kinds().at("storage");
 }
 
-static void count(const Node& target, const std::string& counter, int by = 1)
+static void increaseCounter(const Node& target, const std::string& counter, int difference = 1)
 {
     Node& statistics = target.ancestor("iSCSIPhysicalHBA").at("iSCSIStatistics");
-    statistics.setNumber(counter, statistics.number(counter) + uint64_t(by));
+    statistics.setNumber(counter, statistics.number(counter) + uint64_t(difference));
 }
 
 // ---- Name servers
@@ -71,10 +71,10 @@ StatusCode addIsnsServer(Node& isns, const Portal& server)
 
 StatusCode discoverIsnsServers(Node& isns)
 {
-    const Node* offered = isns.ancestor("iSCSIPhysicalHBA").find("Network/TCPIPConfiguration/.Dhcp/iSNSServer");
-    if (!offered)
+    const Node* server = isns.ancestor("iSCSIPhysicalHBA").find("Network/TCPIPConfiguration/.Dhcp/iSNSServer");
+    if (!server)
         return FAILED;
-    addIsnsServer(isns, ISNS_SERVER.of(*offered));
+    addIsnsServer(isns, ISNS_SERVER.read(*server));
     return DONE;
 }
 
@@ -101,8 +101,8 @@ void discoverTargets(Node& initiator)
 {
     for (const Node* storage : initiator.tree().root().childrenOfType(".Storage"))
         for (const Node* portal : storage->childrenOfType(TARGET_PORTAL.type))
-            if (findSendTargetPortal(initiator, TARGET_PORTAL.of(*portal)))
-                addTarget(initiator, storage->text("TargetISCSIName"), TARGET_PORTAL.of(*portal));
+            if (findSendTargetPortal(initiator, TARGET_PORTAL.read(*portal)))
+                addTarget(initiator, storage->text("TargetISCSIName"), TARGET_PORTAL.read(*portal));
 }
 
 Node* findTarget(const Node& initiator, std::string_view name)
@@ -118,7 +118,7 @@ StatusCode addTarget(Node& initiator, const std::string& name, const Portal& por
         return TARGET_EXISTS;
     Node& target = initiator.add("Target");
     target.set("TargetISCSIName", name);
-    target.set("TargetAlias", storageOf(target).text("TargetAlias"));
+    target.set("TargetAlias", getStorage(target).text("TargetAlias"));
     target.set("ETO", initiator.parent()->text("DefaultETO"));
     target.findOrCreate("TargetLoginOptions").mergeFrom(initiator.at("InitiatorLoginOptions"));
     return addTargetPortal(target, portal);
@@ -130,8 +130,9 @@ StatusCode addTargetPortal(Node& target, const Portal& portal)
         return INVALID_VALUE;
     if (TARGET_PORTAL.find(target, portal))
         return ENTRY_EXISTS;
-    const Node* served = TARGET_PORTAL.find(storageOf(target), portal);
-    TARGET_PORTAL.add(target, portal).setNumber("PortalGroupTag", served ? served->number("PortalGroupTag") : 1);
+    const Node* storagePortal = TARGET_PORTAL.find(getStorage(target), portal);
+    TARGET_PORTAL.add(target, portal)
+        .setNumber("PortalGroupTag", storagePortal ? storagePortal->number("PortalGroupTag") : 1);
     return DONE;
 }
 
@@ -148,10 +149,10 @@ StatusCode removeTarget(Node& target)
 
 // ---- Authentication
 
-static bool isSecret(const std::string& secret)
+static bool isAllowedSecret(const std::string& secret)
 {
-    constexpr size_t SHORTEST = 12, LONGEST = 16;
-    return secret.empty() || (secret.size() >= SHORTEST && secret.size() <= LONGEST);
+    constexpr size_t MIN_LENGTH = 12, MAX_LENGTH = 16;
+    return secret.empty() || (secret.size() >= MIN_LENGTH && secret.size() <= MAX_LENGTH);
 }
 
 StatusCode configureChap(Node& authentication, const Chap& chap)
@@ -159,34 +160,38 @@ StatusCode configureChap(Node& authentication, const Chap& chap)
     static constexpr std::string_view METHODS[] = {"None", "One-Way CHAP", "Mutual CHAP"};
     const auto* method =
         std::ranges::find_if(METHODS, [&](auto known) { return equalsIgnoringCase(known, chap.method); });
-    const Chap kept = method == METHODS ? Chap{} : chap;
-    if (method == std::end(METHODS) || !isSecret(kept.initiatorSecret) || !isSecret(kept.targetSecret))
+    const Chap newSettings = method == METHODS ? Chap{} : chap;
+    if (method == std::end(METHODS) || !isAllowedSecret(newSettings.initiatorSecret) ||
+        !isAllowedSecret(newSettings.targetSecret))
         return INVALID_VALUE;
     authentication.set("AuthenticationMethod", *method);
-    authentication.set("InitiatorCHAPName", kept.initiatorName);
-    authentication.set("InitiatorSecret", kept.initiatorSecret);
-    authentication.set("TargetCHAPName", kept.targetName);
-    authentication.set("TargetSecret", kept.targetSecret);
+    authentication.set("InitiatorCHAPName", newSettings.initiatorName);
+    authentication.set("InitiatorSecret", newSettings.initiatorSecret);
+    authentication.set("TargetCHAPName", newSettings.targetName);
+    authentication.set("TargetSecret", newSettings.targetSecret);
     return DONE;
 }
 
-// The target's name and secret let the initiator in; with mutual CHAP the target answers with the other two.
-static StatusCode authenticate(const Node& offered, const Node& wanted)
+// Compares the login options of the initiator with those that the target requires. One-way CHAP compares the name and
+// the secret of the target. Mutual CHAP also compares those of the initiator.
+static StatusCode authenticate(const Node& initiatorOptions, const Node& targetOptions)
 {
-    const auto same = [&](const char* property) { return offered.text(property) == wanted.text(property); };
-    if (wanted.text("AuthenticationMethod") == "None")
+    const auto isSame = [&](const char* property) {
+        return initiatorOptions.text(property) == targetOptions.text(property);
+    };
+    if (targetOptions.text("AuthenticationMethod") == "None")
         return DONE;
-    if (!same("AuthenticationMethod"))
+    if (!isSame("AuthenticationMethod"))
         return AUTHENTICATION_FAILED;
-    const bool isMutual = wanted.text("AuthenticationMethod") == "Mutual CHAP";
-    const bool isProven = same("TargetCHAPName") && same("TargetSecret") &&
-                          (!isMutual || (same("InitiatorCHAPName") && same("InitiatorSecret")));
-    return isProven ? DONE : WRONG_CHAP_SECRET;
+    const bool isMutual = targetOptions.text("AuthenticationMethod") == "Mutual CHAP";
+    const bool isAuthenticated = isSame("TargetCHAPName") && isSame("TargetSecret") &&
+                                 (!isMutual || (isSame("InitiatorCHAPName") && isSame("InitiatorSecret")));
+    return isAuthenticated ? DONE : WRONG_CHAP_SECRET;
 }
 
 // ---- Sessions
 
-static void connect(Node& connection, const Node& target, const Portal& portal)
+static void fillConnection(Node& connection, const Node& target, const Portal& portal)
 {
     const Node& tcpIp = target.ancestor("iSCSIPhysicalHBA").at("Network/TCPIPConfiguration");
     const Node& options = target.at("TargetLoginOptions");
@@ -203,7 +208,7 @@ static void connect(Node& connection, const Node& target, const Portal& portal)
         negotiated.set(digest, options.text(digest));
 }
 
-static void openSession(Node& target, const Portal& portal)
+static void addSession(Node& target, const Portal& portal)
 {
     constexpr uint32_t FIRST_HANDLE = 0x140, FIRST_SOURCE_PORT = 49152;
     Node& initiator = *target.parent();
@@ -220,27 +225,29 @@ static void openSession(Node& target, const Portal& portal)
     for (const char* option : {"InitialR2T", "ImmediateData"})
         session.at("SessionNegotiatedLoginOptions").set(option, target.at("TargetLoginOptions").text(option));
     session.setNumber("Connection0/SourcePortNumber", FIRST_SOURCE_PORT + serial);
-    connect(session.at("Connection0"), target, portal);
+    fillConnection(session.at("Connection0"), target, portal);
 }
 
 StatusCode login(Node& target, const std::optional<Portal>& portal)
 {
     const std::vector<Node*>& portals = target.childrenOfType(TARGET_PORTAL.type);
-    const Node* through = portal ? TARGET_PORTAL.find(target, *portal) : portals.empty() ? nullptr : portals.front();
-    if (!through)
+    const Node* sessionPortal = portal            ? TARGET_PORTAL.find(target, *portal)
+                                : portals.empty() ? nullptr
+                                                  : portals.front();
+    if (!sessionPortal)
         return INVALID_VALUE;
-    const Node& storage = storageOf(target);
-    if (StatusCode refused =
+    const Node& storage = getStorage(target);
+    if (StatusCode status =
             authenticate(target.at("TargetLoginOptions/Authentication"), storage.at("Authentication"))) {
-        count(target, "LoginFailures");
-        count(target, "LoginAuthFails");
-        return refused;
+        increaseCounter(target, "LoginFailures");
+        increaseCounter(target, "LoginAuthFails");
+        return status;
     }
-    openSession(target, TARGET_PORTAL.of(*through));
+    addSession(target, TARGET_PORTAL.read(*sessionPortal));
     for (const Node* lun : storage.childrenOfType("LUN"))
         target.findOrCreate(lun->name()).mergeFrom(*lun);
-    count(target, "LoginAcceptRsps");
-    count(target, "SessionCount");
+    increaseCounter(target, "LoginAcceptRsps");
+    increaseCounter(target, "SessionCount");
     return DONE;
 }
 
@@ -252,8 +259,8 @@ StatusCode logout(Node& session)
     target.remove(session);
     if (target.childrenOfType("Session").empty())
         target.removeAll("LUN");
-    count(target, "LogoutNormals");
-    count(target, "SessionCount", -1);
+    increaseCounter(target, "LogoutNormals");
+    increaseCounter(target, "SessionCount", -1);
     return DONE;
 }
 

@@ -1,4 +1,4 @@
-// Addresses and tables of iSCSI functions.
+// Changes to the addresses and tables of iSCSI functions.
 #include <arpa/inet.h>
 
 #include "simulation/cnaservice/Changes.h"
@@ -15,7 +15,7 @@ std::string normalizeAddress(const std::string& address)
     return inet_pton(family, address.c_str(), &bytes) == 1 ? inet_ntop(family, &bytes, text, sizeof text) : "";
 }
 
-static std::optional<uint32_t> ipv4Of(const std::string& address)
+static std::optional<uint32_t> parseIpv4(const std::string& address)
 {
     in_addr bytes;
     return inet_pton(AF_INET, address.c_str(), &bytes) == 1 ? std::optional(ntohl(bytes.s_addr)) : std::nullopt;
@@ -23,8 +23,8 @@ static std::optional<uint32_t> ipv4Of(const std::string& address)
 
 StatusCode configureAddress(Node& tcpIp, const std::string& address, const std::string& mask)
 {
-    const uint32_t hostBits = ~ipv4Of(mask).value_or(1);
-    if (!ipv4Of(address) || (hostBits & (hostBits + 1)) != 0)
+    const uint32_t hostBits = ~parseIpv4(mask).value_or(1);
+    if (!parseIpv4(address) || (hostBits & (hostBits + 1)) != 0)
         return INVALID_VALUE;
     tcpIp.set("InitiatorIPAddress", address);
     tcpIp.set("InitiatorSubnetMask", mask);
@@ -33,10 +33,11 @@ StatusCode configureAddress(Node& tcpIp, const std::string& address, const std::
 
 StatusCode setGateway(Node& tcpIp, const std::string& gateway)
 {
-    const auto own = [&](const char* property) { return ipv4Of(tcpIp.text(property)).value_or(0); };
-    if (!ipv4Of(gateway))
+    const auto readIpv4 = [&](const char* property) { return parseIpv4(tcpIp.text(property)).value_or(0); };
+    if (!parseIpv4(gateway))
         return INVALID_VALUE;
-    if (gateway != NO_ADDRESS && ((*ipv4Of(gateway) ^ own("InitiatorIPAddress")) & own("InitiatorSubnetMask")))
+    if (gateway != NO_ADDRESS &&
+        ((*parseIpv4(gateway) ^ readIpv4("InitiatorIPAddress")) & readIpv4("InitiatorSubnetMask")))
         return GATEWAY_OUTSIDE_SUBNET;
     tcpIp.set("DefaultGateway", gateway);
     return DONE;
@@ -69,15 +70,15 @@ void disableVlan(Node& tcpIp)
     tcpIp.set("VLANEnabled", "False");
 }
 
-bool answersPing(const Node& tcpIp, const std::string& address)
+bool isReachable(const Node& tcpIp, const std::string& address)
 {
-    const std::string wanted = normalizeAddress(address);
+    const std::string normalized = normalizeAddress(address);
     for (const Node* storage : tcpIp.tree().root().childrenOfType(".Storage"))
-        if (storage->findWith("TargetPortal", "TargetIPAddress", wanted))
+        if (storage->findWith("TargetPortal", "TargetIPAddress", normalized))
             return true;
-    return tcpIp.at("ARPTable").findWith("ARPTableEntry", "IPAddress", wanted) ||
-           (wanted != NO_ADDRESS && wanted == tcpIp.text("DefaultGateway")) ||
-           (wanted != "::" && wanted == tcpIp.text("IPv6Configuration/DefaultIPv6Gateway"));
+    return tcpIp.at("ARPTable").findWith("ARPTableEntry", "IPAddress", normalized) ||
+           (normalized != NO_ADDRESS && normalized == tcpIp.text("DefaultGateway")) ||
+           (normalized != "::" && normalized == tcpIp.text("IPv6Configuration/DefaultIPv6Gateway"));
 }
 
 StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::string& mac)

@@ -1,4 +1,4 @@
-// Reads the description of a tree. Its form is told at the top of simulation/scenarios/converged.tree.
+// Reads the description of a tree. The format is explained at the top of simulation/scenarios/converged.tree.
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
@@ -9,44 +9,46 @@
 namespace service {
 
 static constexpr size_t INDENT = 4;
-static constexpr int MAX_INCLUDES = 8;  // one within the other
+static constexpr int MAX_INCLUDES = 8;  // highest number of files that include each other
 
 static void readFile(Tree& tree, const std::filesystem::path& file, int depth);
 
-static std::string_view trimmed(std::string_view text)
+static std::string_view trim(std::string_view text)
 {
     text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
     return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
-static bool takeWord(std::string_view& line, std::string_view word)
+static bool removeKeyword(std::string_view& line, std::string_view word)
 {
     if (!line.starts_with(std::string(word) + " "))
         return false;
-    line = trimmed(line.substr(word.size()));
+    line = trim(line.substr(word.size()));
     return true;
 }
 
-// open: the root and the nodes that the lines before have named, one for each level.
-static void readLine(std::string_view line, std::vector<Node*>& open, const std::filesystem::path& folder, int depth)
+// Reads one line. `openNodes` contains the root and the nodes to which the line can belong, one for each level of
+// indentation.
+static void readLine(std::string_view line, std::vector<Node*>& openNodes, const std::filesystem::path& folder,
+                     int depth)
 {
     const size_t indent = line.find_first_not_of(' ');
-    if (indent % INDENT != 0 || indent / INDENT >= open.size())
+    if (indent % INDENT != 0 || indent / INDENT >= openNodes.size())
         throw std::runtime_error("the indentation fits no node");
-    open.resize(indent / INDENT + 1);
-    Node& node = *open.back();
-    line = trimmed(line);
+    openNodes.resize(indent / INDENT + 1);
+    Node& node = *openNodes.back();
+    line = trim(line);
 
     if (const size_t sign = line.find('='); sign != line.npos)
-        node.set(trimmed(line.substr(0, sign)), trimmed(line.substr(sign + 1)));
-    else if (takeWord(line, "like"))
+        node.set(trim(line.substr(0, sign)), trim(line.substr(sign + 1)));
+    else if (removeKeyword(line, "like"))
         node.mergeKind(line);
-    else if (indent == 0 && takeWord(line, "kind"))
-        open.push_back(&node.tree().kinds().findOrCreate(line));
-    else if (indent == 0 && takeWord(line, "include"))
+    else if (indent == 0 && removeKeyword(line, "kind"))
+        openNodes.push_back(&node.tree().kinds().findOrCreate(line));
+    else if (indent == 0 && removeKeyword(line, "include"))
         readFile(node.tree(), folder / line, depth + 1);
     else if (line.find(' ') == line.npos)
-        open.push_back(&node.findOrCreate(line));
+        openNodes.push_back(&node.findOrCreate(line));
     else
         throw std::runtime_error("expected a node or NAME = VALUE");
 }
@@ -58,13 +60,13 @@ static void readFile(Tree& tree, const std::filesystem::path& file, int depth)
         throw std::runtime_error("cannot read " + file.string());
     if (depth > MAX_INCLUDES)
         throw std::runtime_error("files include each other");
-    std::vector<Node*> open{&tree.root()};
+    std::vector<Node*> openNodes{&tree.root()};
     std::string line;
     for (int number = 1; std::getline(in, line); ++number) {
         line.erase(std::min(line.find('#'), line.size()));
         try {
-            if (!trimmed(line).empty())
-                readLine(line, open, file.parent_path(), depth);
+            if (!trim(line).empty())
+                readLine(line, openNodes, file.parent_path(), depth);
         } catch (const std::exception& failure) {
             throw std::runtime_error(file.string() + ":" + std::to_string(number) + ": " + failure.what());
         }

@@ -1,4 +1,4 @@
-// The configuration space of a NIC or iSCSI function.
+// The PCI configuration space of a NIC or iSCSI function.
 #pragma once
 
 #include <array>
@@ -7,7 +7,8 @@
 
 namespace service {
 
-// Of the node "PCI": the ids where they belong, and in every other byte its offset.
+// Creates the configuration space from a node "PCI". Bytes that contain no id have the value of their offset, so that
+// tests can see which bytes were read.
 std::array<uint8_t, 256> buildConfigSpace(const Node& pci);
 
 }  // namespace service

@@ -13,26 +13,26 @@ namespace service {
 
 // ---- Names
 
-static std::string_view typeOf(std::string_view name)
+static std::string_view getType(std::string_view name)
 {
     return name.substr(0, name.find_last_not_of("0123456789") + 1);
 }
 
-static uint32_t instanceOf(std::string_view name)
+static uint32_t getInstance(std::string_view name)
 {
     uint32_t instance = 0;
-    std::from_chars(name.data() + typeOf(name).size(), name.data() + name.size(), instance);
+    std::from_chars(name.data() + getType(name).size(), name.data() + name.size(), instance);
     return instance;
 }
 
-// Takes the first name off a path.
-static std::string_view nextName(std::string_view& path)
+// Removes the first name from a path, and returns it.
+static std::string_view removeFirstName(std::string_view& path)
 {
     return takeToken(path, '/');
 }
 
-// Takes the last one off.
-static std::string_view lastName(std::string_view& path)
+// Removes the last name from a path, and returns it.
+static std::string_view removeLastName(std::string_view& path)
 {
     const std::string_view name = path.substr(path.rfind('/') + 1);
     path.remove_suffix(std::min(name.size() + 1, path.size()));
@@ -77,12 +77,12 @@ Node* Tree::findByTag(int32_t tag) const
 
 std::string_view Node::type() const
 {
-    return typeOf(m_name);
+    return getType(m_name);
 }
 
 uint32_t Node::instance() const
 {
-    return instanceOf(m_name);
+    return getInstance(m_name);
 }
 
 Node& Node::ancestor(std::string_view type) const
@@ -95,15 +95,15 @@ Node& Node::ancestor(std::string_view type) const
 
 const std::vector<Node*>& Node::childrenOfType(std::string_view type) const
 {
-    static const std::vector<Node*> NONE;
+    static const std::vector<Node*> NO_NODES;
     const auto found = m_children.find(type);
-    return found == m_children.end() ? NONE : found->second;
+    return found == m_children.end() ? NO_NODES : found->second;
 }
 
 Node* Node::child(std::string_view name) const
 {
-    const std::vector<Node*>& children = childrenOfType(typeOf(name));
-    const auto found = std::ranges::lower_bound(children, instanceOf(name), {}, &Node::instance);
+    const std::vector<Node*>& children = childrenOfType(getType(name));
+    const auto found = std::ranges::lower_bound(children, getInstance(name), {}, &Node::instance);
     return found != children.end() && (*found)->m_name == name ? *found : nullptr;
 }
 
@@ -111,7 +111,7 @@ Node* Node::find(std::string_view path) const
 {
     Node* node = const_cast<Node*>(this);
     while (node && !path.empty())
-        node = node->child(nextName(path));
+        node = node->child(removeFirstName(path));
     return node;
 }
 
@@ -126,7 +126,7 @@ Node& Node::findOrCreate(std::string_view path)
 {
     if (path.empty())
         return *this;
-    const std::string_view name = nextName(path);
+    const std::string_view name = removeFirstName(path);
     Node* node = child(name);
     if (!node) {
         node = new Node(m_tree, this, name);
@@ -166,7 +166,7 @@ Node* Node::findWith(std::string_view type, std::string_view property, std::stri
 
 const std::string* Node::property(std::string_view path) const
 {
-    const std::string_view name = lastName(path);
+    const std::string_view name = removeLastName(path);
     const Node* node = find(path);
     if (!node)
         return nullptr;
@@ -176,9 +176,9 @@ const std::string* Node::property(std::string_view path) const
 
 const std::string& Node::text(std::string_view path) const
 {
-    static const std::string NONE;
+    static const std::string NO_TEXT;
     const std::string* value = property(path);
-    return value ? *value : NONE;
+    return value ? *value : NO_TEXT;
 }
 
 uint64_t Node::number(std::string_view path) const
@@ -196,7 +196,7 @@ bool Node::flag(std::string_view path) const
 
 void Node::set(std::string_view path, std::string_view value)
 {
-    const std::string_view name = lastName(path);
+    const std::string_view name = removeLastName(path);
     findOrCreate(path).m_properties[std::string(name)] = value;
 }
 

@@ -1,8 +1,11 @@
-// Converged adapters as their management service shows them: a tree of named nodes whose properties are texts.
+// Converged adapters, as their management service presents them: a tree of nodes that have properties. All values of
+// properties are texts.
 //
-// A description (simulation/scenarios/converged.tree) says what is in it, Changes.h how it changes. Nodes and
-// properties whose names begin with "." are none of the service's: they are the world around the adapters, such as link
-// partners and storage systems. Who shares a tree between threads brings the lock.
+// A description such as simulation/scenarios/converged.tree contains the nodes. Changes.h contains the functions that
+// change them. Nodes and properties whose names begin with "." are not visible to clients of the service. They
+// describe the environment of the adapters, such as link partners and storage systems.
+//
+// The classes do no locking. If several threads use a tree, the caller must lock it.
 #pragma once
 
 #include <cstdint>
@@ -16,8 +19,9 @@ namespace service {
 
 class Tree;
 
-// A name is a type, followed by an instance number where there can be several: "Discovery", "Target5". A path is names
-// with "/" between them. A node that is const keeps its own properties and children; what is below it can be changed.
+// A node of the tree. Its name consists of a type and, if a parent can have several nodes of this type, a number:
+// "Discovery", "Target5". A path consists of such names with "/" between them. If a node is const, its own properties
+// and the list of its children cannot be changed, but its children can.
 class Node {
 public:
     using Properties = std::map<std::string, std::string, std::less<>>;
@@ -29,35 +33,38 @@ public:
     const std::string& name() const { return m_name; }
     std::string_view type() const;
     uint32_t instance() const;
-    int32_t tag() const { return m_tag; }  // 0 for the root; none is used twice
+    int32_t tag() const { return m_tag; }  // unique in the tree, and never reused; the root has 0
     Node* parent() const { return m_parent; }
-    Node& ancestor(std::string_view type) const;  // the nearest ancestor of the type; throws without one
+    // Returns the nearest ancestor of this type. Throws std::out_of_range if there is none.
+    Node& ancestor(std::string_view type) const;
     Tree& tree() const { return m_tree; }
 
     // ---- Children
 
-    Node* find(std::string_view path) const;                                // null when there is none
-    Node& at(std::string_view path) const;                                  // throws then
-    Node& findOrCreate(std::string_view path);                              // makes what is missing
-    const std::vector<Node*>& childrenOfType(std::string_view type) const;  // by instance; changes with the node
-    Node& add(std::string_view type);                                       // with the number behind the highest
+    Node* find(std::string_view path) const;    // returns null if there is no such node
+    Node& at(std::string_view path) const;      // throws std::out_of_range if there is no such node
+    Node& findOrCreate(std::string_view path);  // creates the nodes of the path that do not exist yet
+    // Returns the children of a type, sorted by number. The list changes when children are added or removed.
+    const std::vector<Node*>& childrenOfType(std::string_view type) const;
+    Node& add(std::string_view type);  // adds a node with the next free number
     void remove(Node& child);
     void removeAll(std::string_view type);
-    // The first of a type with this value of a property, or null.
+    // Returns the first child of this type whose property has this value, or null.
     Node* findWith(std::string_view type, std::string_view property, std::string_view value) const;
 
-    // ---- Properties, by their path. One that is not there reads as empty, 0 and false.
+    // ---- Properties. A property that does not exist has the value "", 0 or false.
 
     const Properties& properties() const { return m_properties; }
     bool hasProperty(std::string_view path) const { return property(path) != nullptr; }
     const std::string& text(std::string_view path) const;
-    uint64_t number(std::string_view path) const;  // decimal, or hexadecimal behind "0x"
-    bool flag(std::string_view path) const;        // yes, enabled, true or CEE, in any case
+    uint64_t number(std::string_view path) const;  // decimal, or hexadecimal after "0x"
+    bool flag(std::string_view path) const;        // true for "yes", "enabled", "true" and "CEE", ignoring case
     void set(std::string_view path, std::string_view value);
     void setNumber(std::string_view path, uint64_t value);
     void setHex(std::string_view path, uint64_t value);
 
-    // Gets all properties and children of another node, or of a kind of the description; they hold over its own.
+    // Copies all properties and children from another node, or from the kind with this name in the description.
+    // Existing values are replaced.
     void mergeFrom(const Node& other);
     void mergeKind(std::string_view kind);
 
@@ -72,7 +79,7 @@ private:
     const std::string m_name;
     const int32_t m_tag;
     Properties m_properties;
-    std::map<std::string, std::vector<Node*>, std::less<>> m_children;  // by type; owned
+    std::map<std::string, std::vector<Node*>, std::less<>> m_children;  // by type; owned by this node
 };
 
 class Tree {
@@ -81,7 +88,7 @@ public:
 
     Node& root() { return m_root; }
     Node& kinds() { return m_root.findOrCreate(".kinds"); }
-    Node* findByTag(int32_t tag) const;  // null once the node has been removed
+    Node* findByTag(int32_t tag) const;  // returns null if the node has been removed
 
 private:
     friend class Node;
@@ -89,12 +96,14 @@ private:
     Node m_root;
 };
 
-bool equalsIgnoringCase(std::string_view one, std::string_view other);      // but for case
-std::vector<std::string> splitList(std::string_view list, char separator);  // empty items too
+bool equalsIgnoringCase(std::string_view one, std::string_view other);
+std::vector<std::string> splitList(std::string_view list, char separator);  // keeps empty items
 
-// The tree of a description. Throws "FILE:LINE: what is wrong".
+// Reads a tree from a description. Throws std::runtime_error with the file, the line and the reason if the description
+// is not valid.
 std::unique_ptr<Tree> readTree(const std::string& file);
-// A fresh one of the description that the scenario of this host names ("service-tree"); an empty one without.
+// Reads the description that the scenario of this host names in its setting "service-tree". Returns an empty tree if
+// there is no such setting.
 std::unique_ptr<Tree> readHostTree();
 
 }  // namespace service

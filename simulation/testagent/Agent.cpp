@@ -1,4 +1,5 @@
-// From a message to its reply.
+// Creates the reply to each message: checks the security of the request, calls its handler, and follows the orders of
+// the test.
 #include "simulation/testagent/Agent.h"
 
 #include <algorithm>
@@ -46,7 +47,7 @@ SpecialHandler::SpecialHandler(uint16_t opcode, Function function)
     specialHandlers().emplace(opcode, std::move(function));
 }
 
-static bool isSpecial(const Request& request, Reply& reply)
+static bool callSpecialHandler(const Request& request, Reply& reply)
 {
     const auto [first, end] = specialHandlers().equal_range(request.opcode());
     return std::any_of(first, end, [&](const auto& handler) { return handler.second(request, reply); });
@@ -54,47 +55,50 @@ static bool isSpecial(const Request& request, Reply& reply)
 
 // ---- Secure management
 
-// Between the order of the wire and that of this host, in which the check wants the header.
+// Converts the words of the header between network byte order and the byte order of this host, which
+// SM_EnforceSecurityServer() expects.
 static void reverseWords(Bytes& message, size_t size)
 {
     for (size_t i = 0; i + 4 <= std::min(size, message.size()); i += 4)
         std::reverse(message.begin() + ptrdiff_t(i), message.begin() + ptrdiff_t(i) + 4);
 }
 
-// A request that may run is in its plain form afterwards, apart from the few that keep the secured one.
+// Checks whether a request is allowed to run. If so, the security data are removed from the message, except for a few
+// requests that keep them.
 static RM_STATUS checkSecurity(Bytes& message)
 {
+    constexpr size_t PLAIN_HEADER_SIZE = 104;
     const size_t headerSize = Request(message).headerSize();
     reverseWords(message, headerSize);
     uint32_t size = uint32_t(message.size());
     const RM_STATUS status = SM_EnforceSecurityServer(message.data(), &size);
-    const bool isPlainAgain = size < message.size();
+    const bool isPlain = size < message.size();
     message.resize(size);
-    reverseWords(message, isPlainAgain ? 104 : headerSize);
+    reverseWords(message, isPlain ? PLAIN_HEADER_SIZE : headerSize);
     return status;
 }
 
-static uint8_t vendorByteOf(RM_STATUS refused)
+static uint8_t getVendorByte(RM_STATUS refusal)
 {
-    switch (refused) {
+    switch (refusal) {
         case RM_STATUS_ERROR_REPLAY_DIGEST:
             return 0x22;
         case RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS:
             return 0x23;
         default:
-            return uint8_t(refused);
+            return uint8_t(refusal);
     }
 }
 
 // ---- Replies
 
-static Reply replyTo(const Request& request, RM_STATUS security)
+static Reply callHandler(const Request& request, RM_STATUS securityStatus)
 {
     Reply reply(request);
     const auto handler = handlers().find(request.opcode());
-    if (security != RM_STATUS_OK)
-        reply.refuse(VENDOR_SPECIFIC, 0, vendorByteOf(security));
-    else if (isSpecial(request, reply))
+    if (securityStatus != RM_STATUS_OK)
+        reply.refuse(VENDOR_SPECIFIC, 0, getVendorByte(securityStatus));
+    else if (callSpecialHandler(request, reply))
         return reply;
     else if (handler == handlers().end())
         reply.refuse(UNKNOWN_COMMAND);
@@ -103,67 +107,69 @@ static Reply replyTo(const Request& request, RM_STATUS security)
     return reply;
 }
 
-static Reply refused(const Request& request, const Refusal& refusal)
+static Reply createRefusal(const Request& request, const Refusal& refusal)
 {
     Reply reply(request);
     reply.refuse(refusal.reason, refusal.explanation, refusal.vendor);
     if (refusal.position)
-        reply.wordAt(refusal.position, refusal.word);
+        reply.writeMessageWord(refusal.position, refusal.word);
     return reply;
 }
 
-static Bytes answerTo(Bytes message, const OpcodeOrders& told)
+static Bytes createReply(Bytes message, const OpcodeOrders& opcodeOrders)
 {
-    if (told.fixedReply)
-        return *told.fixedReply;
-    if (told.refusal)
-        return refused(Request(std::move(message)), *told.refusal).message();
-    const RM_STATUS security = checkSecurity(message);
-    return replyTo(Request(std::move(message)), security).message();
+    if (opcodeOrders.fixedReply)
+        return *opcodeOrders.fixedReply;
+    if (opcodeOrders.refusal)
+        return createRefusal(Request(std::move(message)), *opcodeOrders.refusal).message();
+    const RM_STATUS securityStatus = checkSecurity(message);
+    return callHandler(Request(std::move(message)), securityStatus).message();
 }
 
-static OpcodeOrders ordersFor(uint16_t opcode)
+// Returns the orders that apply to the next request with this opcode, and counts the request.
+static OpcodeOrders takeOpcodeOrders(uint16_t opcode)
 {
-    OpcodeOrders& told = orders().opcodes[opcode];
-    if (told.normalRepliesLeft > 0) {
-        --told.normalRepliesLeft;
+    OpcodeOrders& opcodeOrders = orders().opcodes[opcode];
+    if (opcodeOrders.normalRepliesLeft > 0) {
+        --opcodeOrders.normalRepliesLeft;
         return {};
     }
-    if (told.requestsLeft && --*told.requestsLeft < 0)
-        told = {};
-    return told;
+    if (opcodeOrders.requestsLeft && --*opcodeOrders.requestsLeft < 0)
+        opcodeOrders = {};
+    return opcodeOrders;
 }
 
-static void remember(const Bytes& message)
+static void recordRequest(const Bytes& message)
 {
-    constexpr size_t MAX_REMEMBERED = 1000;
+    constexpr size_t MAX_RECORDED = 1000;
     std::deque<Bytes>& received = orders().receivedRequests;
     received.push_back(message);
     orders().receivedOpcodes.push_back(Request(message).opcode());
-    if (received.size() > MAX_REMEMBERED)
+    if (received.size() > MAX_RECORDED)
         received.pop_front();
 }
 
 void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
 {
+    constexpr uint8_t FILL_BYTE = 0xEE;
     std::unique_lock lock(agentLock());
-    remember(message);
-    OpcodeOrders told = ordersFor(Request(message).opcode());
-    if (told.silentPort)
-        told.isSilent = !std::ranges::search(message, told.silentPort->wwn).empty();
-    told.delayMs += orders().delayMs;
-    told.isSilent |= orders().repliesLeft && --*orders().repliesLeft < 0;
-    Bytes reply = answerTo(std::move(message), told);
+    recordRequest(message);
+    OpcodeOrders opcodeOrders = takeOpcodeOrders(Request(message).opcode());
+    if (opcodeOrders.silentPort)
+        opcodeOrders.isSilent = !std::ranges::search(message, opcodeOrders.silentPort->wwn).empty();
+    opcodeOrders.delayMs += orders().delayMs;
+    opcodeOrders.isSilent |= orders().repliesLeft && --*orders().repliesLeft < 0;
+    Bytes reply = createReply(std::move(message), opcodeOrders);
     if (orders().length)
-        reply.resize(orders().length, 0xEE);
+        reply.resize(orders().length, FILL_BYTE);
     lock.unlock();
 
-    if (told.isSilent)
+    if (opcodeOrders.isSilent)
         return;
-    if (!told.delayMs)
+    if (!opcodeOrders.delayMs)
         return send(reply);
     std::thread([=] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(told.delayMs));
+        std::this_thread::sleep_for(std::chrono::milliseconds(opcodeOrders.delayMs));
         send(reply);
     }).detach();
 }

@@ -1,4 +1,4 @@
-// The parts of the agent program.
+// The main parts of the simulated management agent.
 #pragma once
 
 #include <cstdint>
@@ -13,16 +13,20 @@ constexpr uint16_t TRANSPORT_PORT = 23333;
 constexpr uint16_t PLAIN_PORT = 23334;
 constexpr uint16_t CONTROL_PORT = 23335;
 
-// Held while a handler runs or an order is carried out.
+// Returns the lock that guards the handlers and the orders of the test. It is held while a handler runs or an order is
+// carried out.
 std::mutex& agentLock();
 
-// Makes the reply to a message and hands it to send, at once or later from another thread, or not at all.
+// Creates the reply to a message, and passes the reply to `send`. Depending on the orders of the test, this happens at
+// once, later from another thread, or not at all.
 void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send);
 
-// The same service on a plain socket, for what the server side of the transport cannot do: close in mid-reply, announce
-// a wrong length. Goes on until the process ends, like the next.
+// Starts a thread that offers the same service on a plain TCP port. There, tests can make the agent close a connection
+// in the middle of a reply, or send a wrong length, which the transport library cannot do. The thread runs until the
+// process ends.
 void startPlainPort();
-// One line in, one answer out; see Orders.h.
+// Starts a thread that reads the orders of tests, one line for each connection, and replies to them; see Orders.h. The
+// thread runs until the process ends.
 void startControlPort();
 
 }  // namespace agent

@@ -1,11 +1,11 @@
-// How the agent answers: one handler for each opcode, registered in the file of its subject.
+// The agent has one handler for each opcode. A handler is registered in the file that implements it:
 //
-//     // 0x151: is the port there?
+//     // Request 0x151 checks whether a port exists.
 //     static void queryPort(const Request& request, Reply& reply) { ... }
 //     static const Handler query(0x151, queryPort);
 //
-// What a handler reports comes from the adapters of its own host, through the local calls of the management library.
-// Handlers run one at a time.
+// Handlers read the adapters of the agent's own host, through the local functions of the management library. Only one
+// handler runs at a time.
 #pragma once
 
 #include <functional>
@@ -24,13 +24,15 @@ struct Handler {
 };
 bool hasHandler(uint16_t opcode);
 
-// Is asked before the handler of its opcode. False when the request is none of its own.
+// A special handler is called before the normal handler of its opcode. It returns false if it does not handle the
+// request; then the normal handler runs.
 struct SpecialHandler {
     using Function = std::function<bool(const Request& request, Reply& reply)>;
     SpecialHandler(uint16_t opcode, Function function);
 };
 
-// The simulated port itself, for what the library has no local calls for; null when there is none of that name.
+// Returns the simulated port with this name, or null if there is none. Handlers use the simulated port directly for
+// data that the management library cannot read locally.
 sim::Port* findPort(HBA_NAME name);
 
 }  // namespace agent

@@ -1,5 +1,8 @@
-// testagent [DESCRIPTOR]: answers the requests of other hosts on the port of the management agent, as its test tells it
-// to. Writes a line to the descriptor when it listens. Ends when it is asked to end.
+// testagent [DESCRIPTOR]
+//
+// Simulates the management agent of a host: replies to the requests of other hosts. Tests can change its behaviour,
+// see Orders.h. The program writes a line to the descriptor when it is ready, and runs until it receives SIGTERM or
+// SIGINT.
 #include <signal.h>
 #include <unistd.h>
 
@@ -10,7 +13,7 @@
 #include "rmapi/remote/transport/OobTransport.h"
 #include "simulation/testagent/Agent.h"
 
-static int answer(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
+static int receiveRequest(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     const uint8_t* bytes = static_cast<const uint8_t*>(payload);
     agent::replyToMessage({bytes, bytes + length}, [=](const agent::Bytes& reply) {
@@ -21,15 +24,15 @@ static int answer(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 
 int main(int, char** arguments)
 {
-    sigset_t ending;
-    sigemptyset(&ending);
-    sigaddset(&ending, SIGTERM);
-    sigaddset(&ending, SIGINT);
-    sigprocmask(SIG_BLOCK, &ending, nullptr);
+    sigset_t endSignals;
+    sigemptyset(&endSignals);
+    sigaddset(&endSignals, SIGTERM);
+    sigaddset(&endSignals, SIGINT);
+    sigprocmask(SIG_BLOCK, &endSignals, nullptr);
 
-    RM_InitLib();  // what cannot be had is reported as missing
+    RM_InitLib();  // a failure is ignored: requests that need a missing part are refused
     int32_t status;
-    OOB_RegisterForCTEventsFunc(agent::TRANSPORT_PORT, 0, nullptr, answer, &status);
+    OOB_RegisterForCTEventsFunc(agent::TRANSPORT_PORT, 0, nullptr, receiveRequest, &status);
     if (status != OOB_OK)
         return 1;
     agent::startPlainPort();
@@ -38,7 +41,7 @@ int main(int, char** arguments)
         dprintf(atoi(arguments[1]), "ready\n");
 
     int signal;
-    sigwait(&ending, &signal);
+    sigwait(&endSignals, &signal);
     OOB_UnregisterForCTEventsFunc();
-    _exit(0);  // its other threads still run
+    _exit(0);  // does not run destructors, because other threads still use the objects
 }

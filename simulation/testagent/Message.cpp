@@ -6,12 +6,13 @@
 
 namespace agent {
 
-// In whatever of a reply nobody may rely on.
-static constexpr uint8_t POISON = 0xA5;
+// Fills the bytes of a reply that have no defined value.
+static constexpr uint8_t UNDEFINED_BYTE = 0xA5;
 
 static constexpr uint16_t REJECT = 0x8001;
 static constexpr uint16_t ACCEPT = 0x8002;
-static constexpr size_t STATUS = 112;  // the word that tells more of a refusal; in long replies a part of the header
+// Position of the word that contains the status of a refusal. In a long message, this word is a part of the header.
+static constexpr size_t STATUS_POSITION = 112;
 
 uint32_t numberAt(const Bytes& bytes, size_t position)
 {
@@ -21,16 +22,16 @@ uint32_t numberAt(const Bytes& bytes, size_t position)
     return value;
 }
 
-void putNumber(Bytes& bytes, size_t position, uint32_t value)
+void storeNumber(Bytes& bytes, size_t position, uint32_t value)
 {
     const uint8_t parts[] = {uint8_t(value >> 24), uint8_t(value >> 16), uint8_t(value >> 8), uint8_t(value)};
-    putBytes(bytes, position, parts, sizeof parts);
+    storeBytes(bytes, position, parts, sizeof parts);
 }
 
-void putBytes(Bytes& bytes, size_t position, const void* from, size_t count)
+void storeBytes(Bytes& bytes, size_t position, const void* from, size_t count)
 {
     if (bytes.size() < position + count)
-        bytes.resize(position + count, POISON);
+        bytes.resize(position + count, UNDEFINED_BYTE);
     std::copy_n(static_cast<const uint8_t*>(from), count, bytes.begin() + ptrdiff_t(position));
 }
 
@@ -75,45 +76,45 @@ Bytes Request::paddedBytes(size_t offset, size_t size) const
 Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
 {
     const bool isLong = request.hasLongHeader();
-    m_message.resize(m_headerSize + (isLong ? 8 : 4), POISON);
+    m_message.resize(m_headerSize + (isLong ? 8 : 4), UNDEFINED_BYTE);
     m_message[0] = isLong ? 3 : 2;
     m_message[6] = isLong ? 0x24 : 0x20;
-    wordAt(8, uint32_t(ACCEPT) << 16 | 0x4000);
-    wordAt(12, 0);                                // in some accepts a status
-    wordAt(20, numberAt(request.message(), 20));  // the transaction
+    writeMessageWord(8, uint32_t(ACCEPT) << 16 | 0x4000);
+    writeMessageWord(12, 0);                                // some accepts have a status here
+    writeMessageWord(20, numberAt(request.message(), 20));  // transaction number
 }
 
-void Reply::numberOfWidth(size_t offset, uint64_t value, size_t width)
+void Reply::writeNumberOfWidth(size_t offset, uint64_t value, size_t width)
 {
     uint8_t parts[sizeof value];
     for (size_t i = 0; i < width; ++i)
         parts[i] = uint8_t(value >> 8 * (width - 1 - i));
-    bytes(offset, parts, width);
+    writeBytes(offset, parts, width);
 }
 
-void Reply::text(size_t offset, const std::string& value, size_t width)
+void Reply::writeText(size_t offset, const std::string& value, size_t width)
 {
-    zeros(offset, width);
-    bytes(offset, value.data(), std::min(value.size(), width - 1));
+    writeZeros(offset, width);
+    writeBytes(offset, value.data(), std::min(value.size(), width - 1));
 }
 
-void Reply::count(size_t offset, uint32_t value)
+void Reply::writeCount(size_t offset, uint32_t value)
 {
-    number(offset, value + orders().extraCount);
+    writeNumber(offset, value + orders().extraCount);
 }
 
 void Reply::refuse(uint8_t reason, uint8_t explanation, uint8_t vendor)
 {
-    wordAt(8, uint32_t(REJECT) << 16 | 0x4000);
-    wordAt(12, uint32_t(reason) << 16 | uint32_t(explanation) << 8 | vendor);
-    if (m_headerSize > STATUS)
-        wordAt(STATUS, 0);
+    writeMessageWord(8, uint32_t(REJECT) << 16 | 0x4000);
+    writeMessageWord(12, uint32_t(reason) << 16 | uint32_t(explanation) << 8 | vendor);
+    if (m_headerSize > STATUS_POSITION)
+        writeMessageWord(STATUS_POSITION, 0);
 }
 
 void Reply::refuseWith(RM_STATUS status)
 {
     refuse(VENDOR_SPECIFIC, 0, uint8_t(status));
-    wordAt(STATUS, status);
+    writeMessageWord(STATUS_POSITION, status);
 }
 
 }  // namespace agent

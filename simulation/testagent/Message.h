@@ -1,7 +1,7 @@
-// Requests and replies of the agent, as bytes on the wire.
+// Requests and replies of the agent, as bytes on the network.
 //
-// Numbers are put together and taken apart here, byte by byte, and headers are written out: nothing of how the product
-// packs a message is used, or a mistake in it would cancel out.
+// This code deliberately uses nothing of the product's own code for messages. Otherwise a mistake in that code would
+// have the same effect on both sides, and no test would find it.
 #pragma once
 
 #include <cstddef>
@@ -15,26 +15,26 @@ namespace agent {
 
 using Bytes = std::vector<uint8_t>;
 
-uint32_t numberAt(const Bytes& bytes, size_t position);  // what lies behind the end reads as zero
-void putNumber(Bytes& bytes, size_t position, uint32_t value);
-void putBytes(Bytes& bytes, size_t position, const void* from, size_t count);
+uint32_t numberAt(const Bytes& bytes, size_t position);  // bytes after the end count as 0
+void storeNumber(Bytes& bytes, size_t position, uint32_t value);
+void storeBytes(Bytes& bytes, size_t position, const void* from, size_t count);
 
-// Numbers of one width in a record: so many, each so many bytes behind the last.
+// Describes `count` numbers of `width` bytes each in a record. Their offsets differ by `stride` bytes.
 struct NumberFields {
     size_t offset;
     size_t width;
     size_t count = 1;
     size_t stride = width;
 };
-void convertByteOrder(void* record, const std::vector<NumberFields>& numbers);  // between memory and wire
+void convertByteOrder(void* record, const std::vector<NumberFields>& numbers);  // between this host and the network
 
-// A status where it has one byte: what does not fit is 1.
+// Converts a status to the single byte that some replies have for a status. Returns 1 if the status does not fit.
 inline uint8_t statusByte(RM_STATUS status)
 {
     return status > UINT8_MAX ? 1 : uint8_t(status);
 }
 
-// Offsets count from the begin of the payload, behind the header.
+// A request that the agent has received. All offsets count from the start of the payload, which follows the header.
 class Request {
 public:
     explicit Request(Bytes message) : m_message(std::move(message)) {}
@@ -44,13 +44,13 @@ public:
     size_t headerSize() const { return hasLongHeader() ? 240 : 104; }
 
     uint32_t number(size_t offset) const { return numberAt(m_message, headerSize() + offset); }
-    uint32_t numberLe(size_t offset) const { return __builtin_bswap32(number(offset)); }  // least byte first
+    uint32_t numberLe(size_t offset) const { return __builtin_bswap32(number(offset)); }  // little-endian
     uint16_t halfWord(size_t offset) const { return uint16_t(number(offset) >> 16); }
     uint8_t byte(size_t offset) const { return uint8_t(number(offset) >> 24); }
     HBA_NAME name(size_t offset) const;
-    std::string text(size_t offset, size_t width = SIZE_MAX) const;  // ends at its NUL, or with its field
+    std::string text(size_t offset, size_t width = SIZE_MAX) const;  // ends at the first NUL or after `width` bytes
     Bytes bytesFrom(size_t offset) const;
-    Bytes paddedBytes(size_t offset, size_t size) const;  // filled up with zeros
+    Bytes paddedBytes(size_t offset, size_t size) const;  // fills up with zeros
 
     const Bytes& message() const { return m_message; }
 
@@ -58,48 +58,51 @@ private:
     Bytes m_message;
 };
 
-// A reason to refuse, which the vendor byte or the explanation tells.
+// Reason codes of a refusal. With VENDOR_SPECIFIC, the vendor byte or the explanation contains the real reason.
 inline constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
-inline constexpr uint8_t MORE_DATA = 22;  // another: the list needs more room
+inline constexpr uint8_t MORE_DATA = 22;  // the caller's list is too small
 
-inline constexpr uint32_t MAX_REPLY_SIZE = 9216;  // with its header
+inline constexpr uint32_t MAX_REPLY_SIZE = 9216;  // including the header
 
-// An accept without data, until a handler makes more of it: only the fields that others read. What lies between them is
-// rubbish, and behind the last there is nothing.
+// The reply to a request. A new reply is an accept without data. Only the header fields that the library reads are
+// filled in. All other bytes have a value that no program may rely on.
 class Reply {
 public:
     explicit Reply(const Request& request);
 
-    void number(size_t offset, uint32_t value) { putNumber(m_message, m_headerSize + offset, value); }
-    void numberLe(size_t offset, uint32_t value) { number(offset, __builtin_bswap32(value)); }
-    void numberOfWidth(size_t offset, uint64_t value, size_t width);
-    void text(size_t offset, const std::string& value, size_t width);  // cut so that it ends in a NUL
-    void zeros(size_t offset, size_t count) { bytes(offset, Bytes(count).data(), count); }
-    void count(size_t offset, uint32_t value);  // of entries; a test can make it too large
-    void bytes(size_t offset, const void* from, size_t count)
+    void writeNumber(size_t offset, uint32_t value) { storeNumber(m_message, m_headerSize + offset, value); }
+    void writeNumberLe(size_t offset, uint32_t value) { writeNumber(offset, __builtin_bswap32(value)); }
+    void writeNumberOfWidth(size_t offset, uint64_t value, size_t width);
+    void writeText(size_t offset, const std::string& value, size_t width);  // cuts the text so that it ends with a NUL
+    void writeZeros(size_t offset, size_t count) { writeBytes(offset, Bytes(count).data(), count); }
+    void writeCount(size_t offset, uint32_t value);  // number of entries; the order "surplus" adds to it
+    void writeBytes(size_t offset, const void* from, size_t count)
     {
-        putBytes(m_message, m_headerSize + offset, from, count);
+        storeBytes(m_message, m_headerSize + offset, from, count);
     }
 
-    void acceptWith(RM_STATUS status) { wordAt(12, uint8_t(status)); }  // in the vendor byte
+    // Accepts the request. The vendor byte of the reply contains the status.
+    void acceptWith(RM_STATUS status) { writeMessageWord(12, uint8_t(status)); }
     void refuse(uint8_t reason, uint8_t explanation = 0, uint8_t vendor = 0);
-    // With a status where the builders of requests look for it: in the vendor byte, and in the word at byte 112.
+    // Refuses the request. The status is written to the two places where the library may read it: the vendor byte, and
+    // the word at byte 112 of the message.
     void refuseWith(RM_STATUS status);
-    // The same for a status that is not 0, and then true.
+    // Refuses the request with this status, unless it is RM_STATUS_OK. Returns whether the request was refused.
     bool refuseOnFailure(RM_STATUS status)
     {
         if (status)
             refuseWith(status);
         return status;
     }
-    // And with the vendor byte alone.
-    bool refuseInByteOnFailure(RM_STATUS status)
+    // Like refuseOnFailure(), but writes the status only to the vendor byte.
+    bool refuseInVendorByteOnFailure(RM_STATUS status)
     {
         if (status)
             refuse(VENDOR_SPECIFIC, 0, statusByte(status));
         return status;
     }
-    void wordAt(size_t position, uint32_t value) { putNumber(m_message, position, value); }  // of the whole reply
+    // Writes a word at a position that counts from the start of the message, not of the payload.
+    void writeMessageWord(size_t position, uint32_t value) { storeNumber(m_message, position, value); }
 
     const Bytes& message() const { return m_message; }
 

@@ -13,18 +13,18 @@ Orders& orders()
     return orders;
 }
 
-static std::map<std::string, QueryFunction>& questions()
+static std::map<std::string, QueryFunction>& queries()
 {
-    static std::map<std::string, QueryFunction> questions;
-    return questions;
+    static std::map<std::string, QueryFunction> queries;
+    return queries;
 }
 
 Query::Query(const char* word, QueryFunction function)
 {
-    questions()[word] = function;
+    queries()[word] = function;
 }
 
-// ---- Reading
+// ---- Parsing
 
 template <typename T>
 static T read(std::istream& in)
@@ -70,13 +70,13 @@ static Refusal readRefusal(std::istream& in)
 
 // ---- Orders
 
-static void forgetRequests()
+static void clearReceivedRequests()
 {
     orders().receivedRequests.clear();
     orders().receivedOpcodes.clear();
 }
 
-static bool orderForAll(const std::string& word, std::istream& in)
+static bool executeGeneralOrder(const std::string& word, std::istream& in)
 {
     if (word == "slow")
         orders().delayMs = read<int>(in);
@@ -101,7 +101,7 @@ static bool orderForAll(const std::string& word, std::istream& in)
     else if (word == "config-version")
         orders().configVersion = read<uint32_t>(in);
     else if (word == "forget")
-        forgetRequests();
+        clearReceivedRequests();
     else if (word == "normal")
         orders() = {};
     else
@@ -109,7 +109,7 @@ static bool orderForAll(const std::string& word, std::istream& in)
     return true;
 }
 
-static bool orderForOpcode(const std::string& word, std::istream& in)
+static bool executeOpcodeOrder(const std::string& word, std::istream& in)
 {
     OpcodeOrders& opcode = orders().opcodes[uint16_t(readHex(in))];
     if (word == "silent") {
@@ -137,33 +137,33 @@ std::string executeLine(const std::string& line)
 {
     std::istringstream in(line);
     const std::string word = read<std::string>(in);
-    if (const auto question = questions().find(word); question != questions().end()) {
+    if (const auto query = queries().find(word); query != queries().end()) {
         std::string argument;
         std::getline(in >> std::ws, argument);
-        return question->second(argument);
+        return query->second(argument);
     }
-    const bool known = orderForAll(word, in) || orderForOpcode(word, in);
-    return known && !in.fail() ? "ok" : "?";
+    const bool isValid = executeGeneralOrder(word, in) || executeOpcodeOrder(word, in);
+    return isValid && !in.fail() ? "ok" : "?";
 }
 
-// ---- What has come in
+// ---- Requests that the agent has received
 
-static std::string received(const std::string&)
+static std::string formatReceivedRequests(const std::string&)
 {
     std::string text;
     for (const Bytes& message : orders().receivedRequests)
         text += hexText(message.data(), message.size()) + '\n';
     return text;
 }
-static const Query receivedQuestion("received", received);
+static const Query receivedQuery("received", formatReceivedRequests);
 
-static std::string opcodes(const std::string&)
+static std::string formatReceivedOpcodes(const std::string&)
 {
     std::ostringstream text;
     for (const uint16_t opcode : orders().receivedOpcodes)
         text << std::hex << opcode << '\n';
     return text.str();
 }
-static const Query opcodesQuestion("opcodes", opcodes);
+static const Query opcodesQuery("opcodes", formatReceivedOpcodes);
 
 }  // namespace agent

@@ -1,54 +1,70 @@
-// What a test has told the agent. Each line that comes in on the control port is one order or question:
+// Orders by which a test changes the behaviour of the agent. Each connection to the control port sends one line: an
+// order or a query. Opcodes, bytes, words and ports are hexadecimal, all other numbers are decimal.
 //
-//     silent OPCODE [PORT]                                        carry it out, but do not answer; if it names the port
-//     late OPCODE MILLISECONDS                                    answer so much later
-//     refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]     with a word at this byte of the reply
-//     answer OPCODE BYTES                                         with just these bytes
-//     times OPCODE NUMBER                                         forget the above after so many requests
-//     after OPCODE NUMBER                                         but first serve so many as usual
-//     heal OPCODE                                                 forget the above now
-//     slow MILLISECONDS                                           answer every request so much later
-//     hush NUMBER                                                 answer so many more requests, then none
-//     surplus NUMBER                                              add it to all counts of entries
-//     tight                                                       refuse lists of virtual ports, of their targets and
-//                                                                 of functions that have too little room
-//     ports NUMBER                                                hold so many ports, invented ones behind the real
-//     routes NUMBER                                               a new multipath driver, with so many invented routes
-//     crowd NUMBER                                                one with so many routes, free and exported paths
-//     multipath NUMBER                                            one of this type, on ports that are as at the start
-//     invalid-route NUMBER                                        its route at this place lacks the valid bit
-//     invalid-path NUMBER                                         and so does the path with this number
-//     reload-driver                                               as adapterctl does
-//     adapterctl ARGUMENTS                                        run that tool on this host
-//     chip-refuses NUMBER                                         the FCoE chip: one command, after so many others
-//     cut NUMBER                                                  on the plain port: close after so many bytes
-//     announce NUMBER                                             on the plain port: a wrong length in the frame
-//     length NUMBER                                               cut all replies to so many bytes, or fill them up
-//     target-mode PORT                                            it has the target-mode driver, and its statistics
-//     lack NUMBER                                                 converged functions lack this capability
-//     tag NUMBER=[VALUE]                                          their blocks have this number or text, or lack it
-//     config-version NUMBER                                       of their adapters' records of ports and functions
-//     forget                                                      no request received yet
-//     normal                                                      none of these any more, and no request received yet
+// Orders for requests with one opcode:
 //
-//     reboot                                                      what is configured on converged adapters is active
-//     deliver                                                     they are as their description has them
-//     set PATH=VALUE                                              a property of theirs
-//     remove PATH                                                 a node of theirs
-//     events NUMBER                                               their logs hold so many, invented behind the real
-//     neighbours NUMBER                                           the same for the ARP tables of iSCSI functions
-//     iscsi-luns NUMBER                                           and for the LUNs of their connected targets
-//     sessions NUMBER                                             and for the sessions of these, by further logins
+//     silent OPCODE [PORT]             carry out the request, but do not reply. With PORT: only if it names this port
+//     late OPCODE MILLISECONDS         delay the reply
+//     refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]
+//                                      refuse the request. WORD is written to byte POSITION of the reply
+//     answer OPCODE BYTES              reply with exactly these bytes
+//     times OPCODE NUMBER              cancel the orders above after this number of requests
+//     after OPCODE NUMBER              reply normally to this number of requests first
+//     heal OPCODE                      cancel the orders above now
 //
-//     property PATH                                               its value
-//     received                                                    the last 1000 requests, one a line
-//     opcodes                                                     those of all requests received, one a line
-//     file NAME                                                   a file of the repository
-//     hosts                                                       the hosts that have registered, one a line
-//     attributes PORT                                             the adapter's block as this host itself reads it
-//     started                                                     the scripts that the host has started, one a line
+// Orders for all requests:
 //
-// Opcodes, bytes, words and ports are hexadecimal, all else is decimal.
+//     slow MILLISECONDS                delay all replies
+//     hush NUMBER                      reply to this number of requests, and then to no other
+//     surplus NUMBER                   add this number to the number of entries in all lists
+//     tight                            refuse a request for virtual ports, their targets, or virtual functions if the
+//                                      caller's list is too small
+//     length NUMBER                    cut or extend all replies to this number of bytes
+//     cut NUMBER                       plain port: close the connection after this number of bytes of a reply
+//     announce NUMBER                  plain port: send this length in the frame, in place of the real one
+//     forget                           clear the lists of received requests
+//     normal                           cancel all orders, and clear the lists of received requests. Changes to the
+//                                      simulated adapters and drivers remain
+//
+// Orders that change the ports of the host:
+//
+//     ports NUMBER                     report this number of ports. Invented ports follow the real ones
+//     target-mode PORT                 the port has a target-mode driver with its own statistics
+//     adapterctl ARGUMENTS             run the program adapterctl on this host
+//     reload-driver                    reload the driver, so that its new settings and bindings take effect
+//     chip-refuses NUMBER              the FCoE chip carries out this number of commands, and refuses the next one
+//
+// Orders for the multipath driver:
+//
+//     routes NUMBER                    restart the driver with this number of invented routes
+//     crowd NUMBER                     like "routes", but each route also has a path, a free path and an exported path
+//     multipath NUMBER                 reset all ports, and restart the driver as one of this type
+//     invalid-route NUMBER             clear the valid bit of the route with this index
+//     invalid-path NUMBER              clear the valid bit of the path with this index
+//
+// Orders for converged adapters:
+//
+//     lack NUMBER                      the functions do not have this capability
+//     tag NUMBER=[VALUE]               attribute blocks contain this value for the tag; or, without VALUE, no such tag
+//     config-version NUMBER            version of the records of ports and functions
+//     reboot                           the configured settings become active
+//     deliver                          read the description of the adapters again
+//     set PATH=VALUE                   set a property
+//     remove PATH                      remove a node
+//     events NUMBER                    add invented events until each event log has this number
+//     neighbours NUMBER                the same for the ARP tables of iSCSI functions
+//     iscsi-luns NUMBER                the same for the LUNs of connected iSCSI targets
+//     sessions NUMBER                  log in to connected iSCSI targets until each has this number of sessions
+//
+// Queries:
+//
+//     property PATH                    value of a property of converged adapters
+//     received                         the last 1000 requests, one in a line
+//     opcodes                          opcodes of all received requests, one in a line
+//     file NAME                        content of a file in the repository
+//     hosts                            hosts that have registered for management, one in a line
+//     attributes PORT                  attribute block of the adapter, as this host itself reads it
+//     started                          scripts that this host has started, one in a line
 #pragma once
 
 #include <deque>
@@ -63,14 +79,14 @@ namespace agent {
 
 struct Refusal {
     uint8_t reason, explanation, vendor;
-    size_t position = 0;  // 0: without a word
+    size_t position = 0;  // of `word` in the reply; 0 if there is no word
     uint32_t word = 0;
 };
 
 struct OpcodeOrders {
     bool isSilent = false;
-    std::optional<HBA_NAME> silentPort;  // only to requests that name it
-    int delayMs = 0;                     // milliseconds
+    std::optional<HBA_NAME> silentPort;  // is silent only if the request names this port
+    int delayMs = 0;
     std::optional<Refusal> refusal;
     std::optional<Bytes> fixedReply;
     std::optional<int> requestsLeft;
@@ -79,32 +95,32 @@ struct OpcodeOrders {
 
 struct Orders {
     std::map<uint16_t, OpcodeOrders> opcodes;
-    int delayMs = 0;  // milliseconds
+    int delayMs = 0;
     std::optional<int> repliesLeft;
     uint32_t extraCount = 0;
-    bool refusesShortLists = false;  // else they are accepted
+    bool refusesShortLists = false;
     uint32_t ports = 0;
     std::optional<size_t> closeAfterBytes;
     std::optional<uint32_t> announcedLength;
-    size_t length = 0;  // 0: as they are
+    size_t length = 0;  // of all replies; 0 leaves them unchanged
     std::set<HBA_NAME> targetPorts;
     std::set<uint32_t> missingCapabilities;
-    std::map<uint16_t, std::string> replacedTags;  // empty: it is missing
+    std::map<uint16_t, std::string> replacedTags;  // an empty value removes the attribute
     uint32_t configVersion = 5;
     std::deque<Bytes> receivedRequests;
     std::vector<uint16_t> receivedOpcodes;
 };
 
-// To be used with the agent's lock held: in handlers and answers to questions it is.
+// Returns the orders of the test. The caller must hold agentLock(). Handlers and queries are called with this lock.
 Orders& orders();
 
-// Answers to questions, registered where their subject is.
+// Registers a function that replies to lines that begin with `word`. Some orders are registered in the same way.
 using QueryFunction = std::string (*)(const std::string& argument);
 struct Query {
     Query(const char* word, QueryFunction function);
 };
 
-// Carries out one line. The answer to a question; "ok" for an order; "?" when it is neither.
+// Carries out one line. Returns the reply to a query, "ok" for an order, or "?" if the line is not valid.
 std::string executeLine(const std::string& line);
 
 }  // namespace agent

@@ -1,4 +1,5 @@
-// What the agent does on plain sockets: the same service as on the transport, and the orders of tests.
+// The two TCP ports of the agent that do not use the transport library: the plain port and the control port (see
+// Agent.h).
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -16,7 +17,7 @@
 
 namespace agent {
 
-static Descriptor listenAt(uint16_t port)
+static Descriptor listenOn(uint16_t port)
 {
     Descriptor listener(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const int on = 1;
@@ -33,10 +34,10 @@ static Descriptor listenAt(uint16_t port)
 
 using Connection = std::shared_ptr<Descriptor>;
 
-// A thread for each connection.
-static void serveAt(uint16_t port, void (*service)(const Connection& connection))
+// Accepts connections to this port, and calls `service` in a new thread for each of them.
+static void serveConnections(uint16_t port, void (*service)(const Connection& connection))
 {
-    std::thread([service, listener = listenAt(port)] {
+    std::thread([service, listener = listenOn(port)] {
         for (;;) {
             const auto connection =
                 std::make_shared<Descriptor>(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
@@ -46,41 +47,41 @@ static void serveAt(uint16_t port, void (*service)(const Connection& connection)
     }).detach();
 }
 
-static void write(const Connection& connection, const void* bytes, size_t size)
+static void sendBytes(const Connection& connection, const void* bytes, size_t size)
 {
     (void)!send(connection->get(), bytes, size, MSG_NOSIGNAL);
 }
 
-static bool readAll(const Connection& connection, Bytes& bytes)
+static bool receiveAll(const Connection& connection, Bytes& bytes)
 {
     return bytes.empty() || recv(connection->get(), bytes.data(), bytes.size(), MSG_WAITALL) == ssize_t(bytes.size());
 }
 
 // ---- Plain port
 
-// Marker, version, length, tag.
-static constexpr size_t FRAME_HEADER = 28;
-static constexpr size_t LENGTH = 20;
-static constexpr uint32_t MAX_LENGTH = 0xFFFF;
+// A frame begins with a header of 28 bytes: marker, version, length of the message, tag.
+static constexpr size_t FRAME_HEADER_SIZE = 28;
+static constexpr size_t LENGTH_OFFSET = 20;
+static constexpr uint32_t MAX_MESSAGE_LENGTH = 0xFFFF;
 
 static void sendFrame(const Connection& connection, Bytes frame, const Bytes& reply)
 {
     std::unique_lock lock(agentLock());
-    const std::optional<size_t> cut = orders().closeAfterBytes;
-    putNumber(frame, LENGTH, orders().announcedLength.value_or(uint32_t(reply.size())));
+    const std::optional<size_t> closeAfter = orders().closeAfterBytes;
+    storeNumber(frame, LENGTH_OFFSET, orders().announcedLength.value_or(uint32_t(reply.size())));
     lock.unlock();
 
     frame.insert(frame.end(), reply.begin(), reply.end());
-    write(connection, frame.data(), std::min(frame.size(), cut.value_or(SIZE_MAX)));
-    if (cut)
+    sendBytes(connection, frame.data(), std::min(frame.size(), closeAfter.value_or(SIZE_MAX)));
+    if (closeAfter)
         shutdown(connection->get(), SHUT_RDWR);
 }
 
 static void serveFrames(const Connection& connection)
 {
-    for (Bytes header(FRAME_HEADER); readAll(connection, header);) {
-        Bytes message(std::min(numberAt(header, LENGTH), MAX_LENGTH));
-        if (!readAll(connection, message))
+    for (Bytes header(FRAME_HEADER_SIZE); receiveAll(connection, header);) {
+        Bytes message(std::min(numberAt(header, LENGTH_OFFSET), MAX_MESSAGE_LENGTH));
+        if (!receiveAll(connection, message))
             return;
         replyToMessage(std::move(message), [=](const Bytes& reply) { sendFrame(connection, header, reply); });
     }
@@ -88,25 +89,25 @@ static void serveFrames(const Connection& connection)
 
 void startPlainPort()
 {
-    serveAt(PLAIN_PORT, serveFrames);
+    serveConnections(PLAIN_PORT, serveFrames);
 }
 
 // ---- Control port
 
-static void takeOrder(const Connection& connection)
+static void receiveOrder(const Connection& connection)
 {
     std::string line;
     char part[4096];
     for (ssize_t size; (size = recv(connection->get(), part, sizeof part, 0)) > 0;)
         line.append(part, size_t(size));
     std::lock_guard lock(agentLock());
-    const std::string answer = executeLine(line);
-    write(connection, answer.data(), answer.size());
+    const std::string result = executeLine(line);
+    sendBytes(connection, result.data(), result.size());
 }
 
 void startControlPort()
 {
-    serveAt(CONTROL_PORT, takeOrder);
+    serveConnections(CONTROL_PORT, receiveOrder);
 }
 
 }  // namespace agent

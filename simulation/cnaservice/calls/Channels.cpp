@@ -1,4 +1,4 @@
-// Channels, profiles, link configurations and personalities.
+// Calls for channels, profiles, link configurations and personalities.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -7,20 +7,21 @@ namespace {
 constexpr char CHANNEL[] = "Channel", PROFILES[] = "ProfileManagement", CONFIGURED[] = "ConfiguredProfile",
                LINKS[] = "LinkReconfiguration";
 
-Node& controllerOf(const Node& node)
+Node& getController(const Node& node)
 {
     return node.ancestor("Bandcore");
 }
 
 // ---- Channels
 
-const Action mode("ChannelManagement", "ConfigureChannelManagement", {"State=Enabled|Disabled", "[Type]"},
-                  [](Node& management, const Slots& slots) -> CallResult {
-                      const bool isOn = slots[0] == "Enabled";
-                      if (management.parent() != &controllerOf(management) || isOn != slots[1].has_value())
-                          return INVALID_VALUE;
-                      return {configureChannelMode(controllerOf(management), slots[1].value_or("N/A")), "channel mode"};
-                  });
+const Action mode(
+    "ChannelManagement", "ConfigureChannelManagement", {"State=Enabled|Disabled", "[Type]"},
+    [](Node& management, const Slots& slots) -> CallResult {
+        const bool isOn = slots[0] == "Enabled";
+        if (management.parent() != &getController(management) || isOn != slots[1].has_value())
+            return INVALID_VALUE;
+        return {configureChannelMode(getController(management), slots[1].value_or("N/A")), "channel mode"};
+    });
 
 const Setting link(CHANNEL, "LogicalLinkState", "Enabled|Disabled");
 const Setting vlan(CHANNEL, "LPVID", "0..4094");
@@ -30,9 +31,9 @@ const Action qos(CHANNEL, "ConfigureQoS", {"Minimum", "Maximum"}, [](Node& chann
     return {configureBandwidth(channel, {parseSlotNumber(slots[0]), parseSlotNumber(slots[1])}), "channel bandwidth"};
 });
 
-// ---- Profiles. Only the configured one can be written.
+// ---- Profiles. Clients can only write the configured profile, not the active one.
 
-void checkConfigured(const Node& port)
+void requireConfiguredProfile(const Node& port)
 {
     if (port.parent()->name() != CONFIGURED)
         throw CallResult(READ_ONLY);
@@ -41,70 +42,71 @@ void checkConfigured(const Node& port)
 const Setting id(CONFIGURED, "ProfileId", "", [](Node& profile, const std::string& text) -> CallResult {
     return parseSlotNumber(text) == profile.number("ProfileId")
                ? DONE
-               : setProfileId(controllerOf(profile), parseSlotNumber(text));
+               : setProfileId(getController(profile), parseSlotNumber(text));
 });
 
 const Setting portMode("Port", "MCType", "", [](Node& port, const std::string& text) -> CallResult {
-    checkConfigured(port);
+    requireConfiguredProfile(port);
     return setChannelMode(port, text);
 });
 
 const Setting protocol("Function", "Protocol", "", [](Node& function, const std::string& text) -> CallResult {
-    checkConfigured(*function.parent());
+    requireConfiguredProfile(*function.parent());
     return setProtocol(function, text);
 });
 
 const Setting sriov("Function", "SRIOVState", "Enabled|Disabled",
                     [](Node& function, const std::string& text) -> CallResult {
-                        checkConfigured(*function.parent());
+                        requireConfiguredProfile(*function.parent());
                         function.set("SRIOVState", text);
                         return DONE;
                     });
 
-const Action choose(PROFILES, "SetProfileId", {"Id"}, [](Node& profiles, const Slots& slots) -> CallResult {
-    return setProfileId(controllerOf(profiles), parseSlotNumber(slots[0]));
+const Action selectProfile(PROFILES, "SetProfileId", {"Id"}, [](Node& profiles, const Slots& slots) -> CallResult {
+    return setProfileId(getController(profiles), parseSlotNumber(slots[0]));
 });
 
-const Action assign(PROFILES, "SetPortProtocols", {"[Port0]", "[Port1]", "[Port2]", "[Port3]", "[Port4]", "[Port5]"},
-                    [](Node& profiles, const Slots& slots) -> CallResult {
-                        std::vector<std::string> ports;
-                        for (const Slot& slot : slots)
-                            ports.push_back(slot.value_or(""));
-                        return setPortProtocols(controllerOf(profiles), ports);
-                    });
+const Action assignProtocols(PROFILES, "SetPortProtocols",
+                             {"[Port0]", "[Port1]", "[Port2]", "[Port3]", "[Port4]", "[Port5]"},
+                             [](Node& profiles, const Slots& slots) -> CallResult {
+                                 std::vector<std::string> ports;
+                                 for (const Slot& slot : slots)
+                                     ports.push_back(slot.value_or(""));
+                                 return setPortProtocols(getController(profiles), ports);
+                             });
 
 const Action save(PROFILES, "SaveProfile", {}, [](Node& profiles, const Slots&) -> CallResult {
-    saveProfile(controllerOf(profiles));
+    saveProfile(getController(profiles));
     return DONE;
 });
 
 const Action restore(PROFILES, "SetFactoryDefaults", {}, [](Node& profiles, const Slots&) -> CallResult {
-    restoreFactoryProfile(controllerOf(profiles));
+    restoreFactoryProfile(getController(profiles));
     return DONE;
 });
 
-const Action functions(CONFIGURED, "SetMaxFunctionNumber", {"[Number]"},
-                       [](Node& profile, const Slots& slots) -> CallResult {
-                           return setMaxFunctionNumber(
-                               controllerOf(profile),
-                               slots[0] ? std::optional(parseSlotNumber(slots[0])) : std::nullopt);
-                       });
+const Action maxFunctionNumber(CONFIGURED, "SetMaxFunctionNumber", {"[Number]"},
+                               [](Node& profile, const Slots& slots) -> CallResult {
+                                   return setMaxFunctionNumber(
+                                       getController(profile),
+                                       slots[0] ? std::optional(parseSlotNumber(slots[0])) : std::nullopt);
+                               });
 
 const Setting familyVersion("Bandcore", "FFVName");
 
 // ---- Link configurations and personalities
 
 const Action links(LINKS, "SetLinkConfigID", {"Id"}, [](Node& configs, const Slots& slots) -> CallResult {
-    return setLinkConfig(controllerOf(configs), parseSlotNumber(slots[0]));
+    return setLinkConfig(getController(configs), parseSlotNumber(slots[0]));
 });
 
 const Action factoryLinks(LINKS, "SetLinkConfigFactoryDefaults", {"[Id]"},
                           [](Node& configs, const Slots&) -> CallResult {
-                              return setLinkConfig(controllerOf(configs), std::nullopt);
+                              return setLinkConfig(getController(configs), std::nullopt);
                           });
 
 const Action personality("Personality", "SetPersonality", {"Name"}, [](Node& node, const Slots& slots) -> CallResult {
-    return setPersonality(controllerOf(node), *slots[0]);
+    return setPersonality(getController(node), *slots[0]);
 });
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Controllers as a whole: their logs, dumps and firmware, and erasing what is configured.
+// Calls for whole controllers: logs, dumps, firmware, and removal of the configuration.
 #include <fstream>
 
 #include "simulation/cnaservice/calls/Handlers.h"
@@ -20,12 +20,12 @@ const Action clear("EventLog", "ClearEventLog", {}, [](Node& log, const Slots&) 
     return DONE;
 });
 
-// ---- Dumps. Their files say what they are, and of which adapter.
+// ---- Dumps. A dump file contains the kind of the dump and the serial number of the adapter.
 
-CallResult writeDump(const Node& controller, const Slot& file, const std::string& what)
+CallResult writeDump(const Node& controller, const Slot& file, const std::string& kind)
 {
     std::ofstream out(*file);
-    out << what << " of " << controller.text("SerialNumber") << std::endl;
+    out << kind << " of " << controller.text("SerialNumber") << std::endl;
     return out ? DONE : FILE_ERROR;
 }
 
@@ -52,28 +52,31 @@ const Action coreDump(CONTROLLER, "RetrieveCobalinkCoreDump", {"File", "[Option]
                           return writeDump(controller, slots[0], slots[1] ? *slots[1] + " core" : "core");
                       });
 
-// ---- What the firmware logs
+// ---- Settings of the firmware log
 
-const Setting ports(MODE, "PortMask", "0..0xf");
-const Setting functions(MODE, "PCIFunctionMask", "0..0xff");
-const Setting level(MODE, "TraceLevel", "0|1|4|5|8|16|32|48|64|128|255");
+const Setting portMask(MODE, "PortMask", "0..0xf");
+const Setting functionMask(MODE, "PCIFunctionMask", "0..0xff");
+const Setting traceLevel(MODE, "TraceLevel", "0|1|4|5|8|16|32|48|64|128|255");
 
-// The slots from the given one on choose UART, RAM, NVRAM and TFTP.
-CallResult setAllLevels(Node& logging, const std::string& wanted, const Slots& slots, size_t slot)
+// Sets the log level for those destinations (UART, RAM, NVRAM, TFTP) whose parameter is "Yes". `slot` is the index of
+// the first of these four parameters.
+CallResult setAllLevels(Node& logging, const std::string& newLevel, const Slots& slots, size_t slot)
 {
     for (const char* destination : LOG_DESTINATIONS)
         if (slots[slot++] == "Yes")
-            setLogLevel(logging, destination, wanted);
+            setLogLevel(logging, destination, newLevel);
     return DONE;
 }
 
-const Action enable(LOGGING, "EnableLoggingOnAllModules",
-                    {"Level", "UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
-                    [](Node& logging, const Slots& slots) { return setAllLevels(logging, *slots[0], slots, 1); });
+const Action enableLogging(LOGGING, "EnableLoggingOnAllModules",
+                           {"Level", "UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
+                           [](Node& logging, const Slots& slots) {
+                               return setAllLevels(logging, *slots[0], slots, 1);
+                           });
 
-const Action disable(LOGGING, "DisableLoggingOnAllModules",
-                     {"UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
-                     [](Node& logging, const Slots& slots) { return setAllLevels(logging, "255", slots, 0); });
+const Action disableLogging(LOGGING, "DisableLoggingOnAllModules",
+                            {"UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
+                            [](Node& logging, const Slots& slots) { return setAllLevels(logging, "255", slots, 0); });
 
 const Action defaults(LOGGING, "SetDefaultLoggingConfiguration", {}, [](Node& logging, const Slots&) -> CallResult {
     restoreLogging(logging);
@@ -82,7 +85,7 @@ const Action defaults(LOGGING, "SetDefaultLoggingConfiguration", {}, [](Node& lo
 
 // ---- Firmware
 
-// The first line of an image is its version.
+// The first line of a firmware image is its version.
 const Action upgrade(CONTROLLER, "UpgradeFlashROM", {"File"}, [](Node& controller, const Slots& slots) -> CallResult {
     std::ifstream image(*slots[0]);
     std::string version;
@@ -97,7 +100,7 @@ const Action commandLine(CONTROLLER, "RetrieveFwCliData", {"File", "Command"},
                              return writeDump(controller, slots[0], *slots[1]);
                          });
 
-// ---- Erasing, which leaves its mark in ".Erased"
+// ---- Removal of the configuration. The node then has the property ".Erased", so that tests can see the call.
 
 CallResult erase(Node& owner, const Slots&)
 {
@@ -105,15 +108,15 @@ CallResult erase(Node& owner, const Slots&)
     return DONE;
 }
 
-const Action ofNic("NICPhysicalHBA", "EraseNICConfiguration", {}, erase);
-const Action ofPort("PortDiscoveryAndConfiguration", "ErasePortAndDiscoveryConfiguration", {}, erase);
-const Action ofFunction("iSCSIPhysicalHBA", "EraseConfiguration", {}, erase);
-const Action ofInitiator("LogicalHBA", "EraseConfiguration", {}, erase);
+const Action eraseNic("NICPhysicalHBA", "EraseNICConfiguration", {}, erase);
+const Action erasePort("PortDiscoveryAndConfiguration", "ErasePortAndDiscoveryConfiguration", {}, erase);
+const Action eraseIscsiFunction("iSCSIPhysicalHBA", "EraseConfiguration", {}, erase);
+const Action eraseInitiator("LogicalHBA", "EraseConfiguration", {}, erase);
 const Action factory(CONTROLLER, "ResetFactoryDefaults", {}, erase);
-const Action ofAll(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Slots& slots) {
-    CallResult answer = erase(controller, slots);
-    answer.status = answer.code = REBOOT_REQUIRED;
-    return answer;
+const Action eraseAll(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Slots& slots) {
+    CallResult result = erase(controller, slots);
+    result.status = result.code = REBOOT_REQUIRED;
+    return result;
 });
 
 }  // namespace

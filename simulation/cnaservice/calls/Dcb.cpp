@@ -1,4 +1,4 @@
-// Data centre bridging. After each change the port negotiates anew.
+// Calls for Data Center Bridging (DCB). Each change of a setting starts a new negotiation with the link partner.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -8,16 +8,16 @@ constexpr char LLDP[] = "LocalConfiguration", PFC[] = "AdministratorPFCSetting",
                APPLICATIONS[] = "AdministratorTLVSetting", QCN[] = "AdministratorQCNSetting";
 constexpr char ON_OFF[] = "enabled|disabled";
 
-Node& portOf(const Node& node)
+Node& getPort(const Node& node)
 {
     return node.ancestor("PortDiscoveryAndConfiguration");
 }
 
 template <const char* NAME>
-CallResult negotiated(Node& owner, const std::string& text)
+CallResult setAndNegotiate(Node& owner, const std::string& text)
 {
     owner.set(NAME, text);
-    negotiateDcb(portOf(owner));
+    negotiateDcb(getPort(owner));
     return DONE;
 }
 
@@ -31,18 +31,18 @@ const Setting lldp[] = {{LLDP, "TxState", ON_OFF},
                         {LLDP, "SystemCapabilitiesTLV", ON_OFF}};
 
 constexpr char STATE[] = "DCBXState";
-const Setting state("DCBXPortVars", STATE, ON_OFF, negotiated<STATE>);
+const Setting state("DCBXPortVars", STATE, ON_OFF, setAndNegotiate<STATE>);
 const Setting mode("DCBXPortVars", "DCBXMode", "CEE|CIN");
 
-// ---- The flags that each feature has
+// ---- Flags that each feature has
 
 constexpr char ENABLED[] = "Enabled", ADVERTISE[] = "Advertise", WILLING[] = "Willing";
 
 struct Flags {
     Flags(const char* type)
-        : enabled(type, ENABLED, "yes|no", negotiated<ENABLED>),
-          advertise(type, ADVERTISE, "yes|no", negotiated<ADVERTISE>),
-          willing(type, WILLING, "yes|no", negotiated<WILLING>)
+        : enabled(type, ENABLED, "yes|no", setAndNegotiate<ENABLED>),
+          advertise(type, ADVERTISE, "yes|no", setAndNegotiate<ADVERTISE>),
+          willing(type, WILLING, "yes|no", setAndNegotiate<WILLING>)
     {
     }
 
@@ -52,9 +52,9 @@ const Flags flags[] = {PFC, GROUPS, APPLICATIONS, QCN};
 
 // ---- Priorities
 
-const Setting paused(PFC, "PriorityBitMap", "0..0xff", [](Node& setting, const std::string& text) -> CallResult {
+const Setting pfcPriorities(PFC, "PriorityBitMap", "0..0xff", [](Node& setting, const std::string& text) -> CallResult {
     setting.setHex("PriorityBitMap", parseSlotNumber(text));
-    negotiateDcb(portOf(setting));
+    negotiateDcb(getPort(setting));
     return DONE;
 });
 
@@ -62,30 +62,30 @@ const Action configure("PG", "ConfigurePGSettings", {"Priorities=0..0xff", "Band
                        [](Node& group, const Slots& slots) -> CallResult {
                            if (group.parent()->name() != GROUPS)
                                return READ_ONLY;
-                           PriorityGroups groups = priorityGroupsOf(*group.parent());
+                           PriorityGroups groups = readPriorityGroups(*group.parent());
                            groups.priorities.at(group.instance()) = parseSlotNumber(slots[0]);
                            groups.bandwidths.at(group.instance()) = parseSlotNumber(slots[1]);
-                           return configurePriorityGroups(portOf(group), groups);
+                           return configurePriorityGroups(getPort(group), groups);
                        });
 
 const Setting unlimited(GROUPS, "PG15PriorityMembership", "0..0xff",
                         [](Node& setting, const std::string& text) -> CallResult {
-                            PriorityGroups groups = priorityGroupsOf(setting);
+                            PriorityGroups groups = readPriorityGroups(setting);
                             groups.unlimited = parseSlotNumber(text);
-                            return configurePriorityGroups(portOf(setting), groups);
+                            return configurePriorityGroups(getPort(setting), groups);
                         });
 
-// ---- Applications. The adapter knows its own OUI.
+// ---- Applications. The parameter OUI is ignored, because the adapter has its own.
 
 const Action add(APPLICATIONS, "AddApplicationTLV", {"Selector", "Protocol", "Priorities", "[OUI=0..0xffffff]"},
                  [](Node& setting, const Slots& slots) -> CallResult {
-                     return addApplication(portOf(setting), parseSlotNumber(slots[0]), parseSlotNumber(slots[1]),
+                     return addApplication(getPort(setting), parseSlotNumber(slots[0]), parseSlotNumber(slots[1]),
                                            parseSlotNumber(slots[2]));
                  });
 
 const Action remove(APPLICATIONS, "DeleteApplicationTLV", {"Index"},
                     [](Node& setting, const Slots& slots) -> CallResult {
-                        return removeApplication(portOf(setting), parseSlotNumber(slots[0]));
+                        return removeApplication(getPort(setting), parseSlotNumber(slots[0]));
                     });
 
 }  // namespace

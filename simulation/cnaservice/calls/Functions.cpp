@@ -1,4 +1,4 @@
-// NIC functions, and the PCI side of all functions.
+// Calls for NIC functions, and for the PCI configuration space of all functions.
 #include <cstring>
 
 #include "common/HexText.h"
@@ -23,13 +23,15 @@ CallResult setMac(Node& owner, const char* property, const std::string& text)
 
 const Setting sriov(NIC, "SRIOVState", "Enabled|Disabled");
 const Setting vepa(NIC, "VEPAState", "Enabled|Disabled");
-const Setting ceiling(NIC, "MaxBitsPerSecond", "1..1000");
-const Setting current(NIC, "MACAddress", "",
-                      [](Node& nic, const std::string& text) { return setMac(nic, "MACAddress", text); });
-const Setting permanent(NIC, "PermanentMACAddress", "",
-                        [](Node& nic, const std::string& text) { return setMac(nic, "PermanentMACAddress", text); });
-const Setting forBooting(BOOT, "VolatileMACAddress", "",
-                         [](Node& boot, const std::string& text) { return setMac(boot, "VolatileMACAddress", text); });
+const Setting maxBandwidth(NIC, "MaxBitsPerSecond", "1..1000");
+const Setting macAddress(NIC, "MACAddress", "",
+                         [](Node& nic, const std::string& text) { return setMac(nic, "MACAddress", text); });
+const Setting permanentMacAddress(NIC, "PermanentMACAddress", "", [](Node& nic, const std::string& text) {
+    return setMac(nic, "PermanentMACAddress", text);
+});
+const Setting bootMacAddress(BOOT, "VolatileMACAddress", "", [](Node& boot, const std::string& text) {
+    return setMac(boot, "VolatileMACAddress", text);
+});
 
 const Action networkBoot(BOOT, "SetNetworkBoot", {"State=Enabled|Disabled", "[Method]"},
                          [](Node& boot, const Slots& slots) -> CallResult {
@@ -43,7 +45,7 @@ const Action bootVlan(BOOT, "ConfigureVLAN", {"VLANId=0..4094", "Priority=0..7"}
                           return DONE;
                       });
 
-// ---- Configuration space
+// ---- PCI configuration space
 
 CallResult dumpConfiguration(Node& pci, const char* function, const Slots& slots)
 {
@@ -54,10 +56,12 @@ CallResult dumpConfiguration(Node& pci, const char* function, const Slots& slots
     return {DONE, hexText(space.data() + offset, length, " ")};
 }
 
-const Action ofNic("PCI", "DumpNICPCIConfigRegion", {"Offset", "Length=1..64"},
-                   [](Node& pci, const Slots& slots) { return dumpConfiguration(pci, NIC, slots); });
-const Action ofIscsi("PCI", "DumpiSCSIPCIConfigRegion", {"Offset", "Length=1..64"},
-                     [](Node& pci, const Slots& slots) { return dumpConfiguration(pci, "iSCSIPhysicalHBA", slots); });
+const Action dumpOfNic("PCI", "DumpNICPCIConfigRegion", {"Offset", "Length=1..64"},
+                       [](Node& pci, const Slots& slots) { return dumpConfiguration(pci, NIC, slots); });
+const Action dumpOfIscsi("PCI", "DumpiSCSIPCIConfigRegion", {"Offset", "Length=1..64"},
+                         [](Node& pci, const Slots& slots) {
+                             return dumpConfiguration(pci, "iSCSIPhysicalHBA", slots);
+                         });
 
 }  // namespace
 }  // namespace service

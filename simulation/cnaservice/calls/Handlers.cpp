@@ -25,77 +25,78 @@ Node& getChild(const Node& parent, const char* type, const Slot& instance)
     return *child;
 }
 
-StatusCode checkValue(std::string_view accepted, const std::string& text)
+StatusCode checkValue(std::string_view allowedValues, const std::string& text)
 {
-    const size_t dots = accepted.find("..");
-    if (dots == accepted.npos)
-        return accepted.empty() || std::ranges::count(splitList(accepted, '|'), text) ? DONE : INVALID_VALUE;
+    const size_t dots = allowedValues.find("..");
+    if (dots == allowedValues.npos)
+        return allowedValues.empty() || std::ranges::count(splitList(allowedValues, '|'), text) ? DONE : INVALID_VALUE;
     uint64_t number = 0;
     if (!sim::parseNumber(text, number))
         return INVALID_VALUE;
-    const uint32_t lowest = parseSlotNumber(std::string(accepted.substr(0, dots)));
-    const uint32_t highest = parseSlotNumber(std::string(accepted.substr(dots + 2)));
+    const uint32_t lowest = parseSlotNumber(std::string(allowedValues.substr(0, dots)));
+    const uint32_t highest = parseSlotNumber(std::string(allowedValues.substr(dots + 2)));
     return number >= lowest && number <= highest ? DONE : OUT_OF_RANGE;
 }
 
-// ---- Registers
+// ---- Registration
 
-// By type and name. Made at first use, since handlers enter while the program loads.
+// Returns the registered actions or settings, by type and name. The map is created at the first call, because
+// handlers are registered while the program loads.
 template <typename Entry>
-static auto& registered()
+static auto& getRegisteredEntries()
 {
     static std::map<std::pair<std::string, std::string>, const Entry*> entries;
     return entries;
 }
 
 template <typename Entry>
-static void enter(const std::string& type, const std::string& name, const Entry* entry)
+static void registerEntry(const std::string& type, const std::string& name, const Entry* entry)
 {
-    if (!registered<Entry>().emplace(std::pair(type, name), entry).second)
+    if (!getRegisteredEntries<Entry>().emplace(std::pair(type, name), entry).second)
         throw std::logic_error("two handlers for " + type + "/" + name);
 }
 
 template <typename Entry>
-static const Entry* lookUp(const Node& owner, const std::string& name)
+static const Entry* findEntry(const Node& owner, const std::string& name)
 {
-    const auto found = registered<Entry>().find({std::string(owner.type()), name});
-    return found == registered<Entry>().end() ? nullptr : found->second;
+    const auto found = getRegisteredEntries<Entry>().find({std::string(owner.type()), name});
+    return found == getRegisteredEntries<Entry>().end() ? nullptr : found->second;
 }
 
 // ---- Actions
 
-static Action::Parameter parameterOf(std::string text)
+static Action::Parameter parseParameter(std::string text)
 {
-    const bool required = !text.starts_with('[');
-    if (!required)
+    const bool isRequired = !text.starts_with('[');
+    if (!isRequired)
         text = text.substr(1, text.size() - 2);
     const size_t sign = text.find('=');
-    return {text.substr(0, sign), required, sign == text.npos ? "" : text.substr(sign + 1)};
+    return {text.substr(0, sign), isRequired, sign == text.npos ? "" : text.substr(sign + 1)};
 }
 
-Action::Action(const char* type, const char* name, std::initializer_list<const char*> described, Handler handler)
+Action::Action(const char* type, const char* name, std::initializer_list<const char*> parameterTexts, Handler handler)
     : handler(handler)
 {
-    std::ranges::transform(described, std::back_inserter(parameters), parameterOf);
-    enter(type, name, this);
+    std::ranges::transform(parameterTexts, std::back_inserter(parameters), parseParameter);
+    registerEntry(type, name, this);
 }
 
 const Action* Action::find(const Node& owner, const std::string& name)
 {
-    return lookUp<Action>(owner, name);
+    return findEntry<Action>(owner, name);
 }
 
 CallResult Action::run(Node& owner, const Slots& slots) const
 {
     for (size_t i = 0; i < slots.size(); ++i) {
-        const bool filled = slots[i] && !slots[i]->empty();
+        const bool isFilled = slots[i] && !slots[i]->empty();
         if (i >= parameters.size()) {
-            if (filled)
+            if (isFilled)
                 return {INVALID_VALUE, "too many parameters"};
-        } else if (!filled && parameters[i].required) {
+        } else if (!isFilled && parameters[i].required) {
             return {PARAMETER_MISSING, parameters[i].name};
-        } else if (const StatusCode refused = slots[i] ? checkValue(parameters[i].allowedValues, *slots[i]) : DONE) {
-            return {refused, parameters[i].name};
+        } else if (const StatusCode status = slots[i] ? checkValue(parameters[i].allowedValues, *slots[i]) : DONE) {
+            return {status, parameters[i].name};
         }
     }
     return handler(owner, slots);
@@ -103,21 +104,21 @@ CallResult Action::run(Node& owner, const Slots& slots) const
 
 // ---- Settings
 
-Setting::Setting(const char* type, const char* name, const char* accepted, Handler handler)
-    : name(name), allowedValues(accepted), handler(handler)
+Setting::Setting(const char* type, const char* name, const char* allowedValues, Handler handler)
+    : name(name), allowedValues(allowedValues), handler(handler)
 {
-    enter(type, name, this);
+    registerEntry(type, name, this);
 }
 
 const Setting* Setting::find(const Node& owner, const std::string& name)
 {
-    return lookUp<Setting>(owner, name);
+    return findEntry<Setting>(owner, name);
 }
 
 CallResult Setting::write(Node& owner, const std::string& text) const
 {
-    if (const StatusCode refused = checkValue(allowedValues, text))
-        return {refused, name};
+    if (const StatusCode status = checkValue(allowedValues, text))
+        return {status, name};
     if (handler)
         return handler(owner, text);
     owner.set(name, text);

@@ -1,11 +1,11 @@
-// What the clients of the service can change. Actions and settings register themselves, in a file for their subject;
-// adding one touches no other file.
+// The actions and settings that clients of the management service can use. They are registered in the file of their
+// subject:
 //
 //     static const Action ping("TCPIPConfiguration", "Ping", {"Address"}, [](Node& tcpIp, const Slots& slots) { ... });
 //     static const Setting eto("Target", "ETO", "0..3600");
 //
-// Every node of the type offers the action, and every one that has the property takes the setting; all other
-// properties can only be read. Write a handler from how adapters behave, never from the code that asks.
+// All nodes of a type have its actions. A setting allows clients to write a property; all other properties are
+// read-only. Handlers must behave like a real adapter. Do not derive them from the code that calls the service.
 #pragma once
 
 #include <array>
@@ -17,9 +17,9 @@
 
 namespace service {
 
-// How a call ended. Code and text become the last status of its thread.
+// The result of a call. The code and the text are stored as the last status of the thread.
 struct CallResult {
-    static constexpr int32_t FIRST_BACKEND_CODE = 16;  // such codes stand behind a call that just "failed"
+    static constexpr int32_t FIRST_BACKEND_CODE = 16;  // calls with such a code return FAILED
 
     CallResult(int32_t code = DONE, std::string text = {})
         : code(code), text(std::move(text)), status(uint32_t(code < FIRST_BACKEND_CODE ? code : FAILED))
@@ -28,26 +28,27 @@ struct CallResult {
 
     int32_t code;
     std::string text;
-    uint32_t status;    // of the call
-    int32_t value = 0;  // of an action's result
+    uint32_t status;    // return value of the call
+    int32_t value = 0;  // additional result of an action
 };
 
 constexpr int32_t PARAMETER_MISSING = 9, READ_ONLY = 10, ARRAY_TOO_SMALL = 11, BUSY = 14;
 
-// A slot that is absent is not one that is empty.
+// A parameter of an action. An absent parameter is not the same as an empty one.
 using Slot = std::optional<std::string>;
 using Slots = std::array<Slot, 6>;
 
-// Both end the call with INVALID_VALUE, by throwing an Answer: for what is no number (decimal, or hexadecimal behind
-// "0x"), and for a child that is not there.
+// Both functions end the call with INVALID_VALUE by throwing a CallResult: parseSlotNumber() if the parameter is not a
+// number (decimal, or hexadecimal after "0x"), getChild() if there is no such child.
 uint32_t parseSlotNumber(const Slot& slot);
 Node& getChild(const Node& parent, const char* type, const Slot& instance);
 
-// What is accepted: "a|b|c", a range such as "1..9", or anything when it is empty.
+// Checks a text against a list ("a|b|c") or a range ("1..9") of allowed values. An empty list allows all texts.
 StatusCode checkValue(std::string_view allowedValues, const std::string& text);
 
-// A parameter is a name, in brackets when it may be absent, and behind "=" what it accepts. When the handler runs, the
-// required slots are filled, all filled ones accepted, and those behind the parameters hold nothing.
+// Describes an action. Each parameter is written as its name, in brackets if it is optional, and optionally "=" and
+// the allowed values. Before the handler is called, all parameters have been checked: required ones are not empty,
+// values are allowed, and there are no surplus parameters.
 struct Action {
     using Handler = CallResult (*)(Node& owner, const Slots& slots);
     struct Parameter {
@@ -64,7 +65,7 @@ struct Action {
     Handler handler;
 };
 
-// Without a handler an accepted text is stored as it is.
+// Allows clients to write a property. Without a handler, an allowed value is stored unchanged.
 struct Setting {
     using Handler = CallResult (*)(Node& owner, const std::string& text);
 

@@ -1,4 +1,4 @@
-// Initiators, their portals, targets and sessions.
+// Calls for iSCSI initiators, and for their portals, targets and sessions.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -6,7 +6,7 @@ namespace {
 
 constexpr char INITIATOR[] = "LogicalHBA";
 
-Portal portalIn(const Slot& address, const Slot& port)
+Portal parsePortal(const Slot& address, const Slot& port)
 {
     return {*address, parseSlotNumber(port)};
 }
@@ -27,10 +27,10 @@ struct LoginOptions {
     }
     Setting settings[4];
 };
-const LoginOptions ofInitiator("InitiatorLoginOptions"), ofPortal("SendTargetPortalLoginOptions"),
-    ofTarget("TargetLoginOptions");
+const LoginOptions initiatorOptions("InitiatorLoginOptions"), portalOptions("SendTargetPortalLoginOptions"),
+    targetOptions("TargetLoginOptions");
 
-// What is absent is forgotten: the client has to give again what is to stay.
+// Names and secrets that are absent are cleared. A client must send again what it wants to keep.
 const Action chap("Authentication", "ConfigureCHAP",
                   {"Method", "[InitiatorName]", "[InitiatorSecret]", "[TargetName]", "[TargetSecret]"},
                   [](Node& authentication, const Slots& slots) -> CallResult {
@@ -38,15 +38,15 @@ const Action chap("Authentication", "ConfigureCHAP",
                                                             slots[3].value_or(""), slots[4].value_or("")});
                   });
 
-const Action noChap("Authentication", "DeleteCHAP", {}, [](Node& authentication, const Slots&) -> CallResult {
+const Action deleteChap("Authentication", "DeleteCHAP", {}, [](Node& authentication, const Slots&) -> CallResult {
     return configureChap(authentication, {"None"});
 });
 
-// ---- Portals that are asked for targets
+// ---- Portals for the discovery of targets
 
 const Action addPortal("Discovery", "AddSendTargetPortal", {"Address", "Port"},
                        [](Node& discovery, const Slots& slots) -> CallResult {
-                           return addSendTargetPortal(discovery.ancestor(INITIATOR), portalIn(slots[0], slots[1]));
+                           return addSendTargetPortal(discovery.ancestor(INITIATOR), parsePortal(slots[0], slots[1]));
                        });
 
 const Action deletePortal("Discovery", "DeleteSendTargetPortal", {"Instance"},
@@ -55,47 +55,50 @@ const Action deletePortal("Discovery", "DeleteSendTargetPortal", {"Instance"},
                               return DONE;
                           });
 
-CallResult lookForTargets(Node& owner, const Slots&)
+CallResult searchTargets(Node& owner, const Slots&)
 {
     discoverTargets(owner.ancestor(INITIATOR));
     return DONE;
 }
-const Action discover("SendTargetPortal", "DiscoverTargets", {}, lookForTargets);
-const Action refresh("Discovery", "RefreshAvailableTargets", {}, lookForTargets);
+const Action discover("SendTargetPortal", "DiscoverTargets", {}, searchTargets);
+const Action refresh("Discovery", "RefreshAvailableTargets", {}, searchTargets);
 
 // ---- Targets
 
-CallResult addTargetAndTell(Node& initiator, const Slots& slots)
+CallResult addTargetAndReturnTag(Node& initiator, const Slots& slots)
 {
-    CallResult answer = addTarget(initiator, *slots[0], portalIn(slots[1], slots[2]));
-    if (answer.code == DONE)
-        answer.value = findTarget(initiator, *slots[0])->tag();
-    return answer;
+    CallResult result = addTarget(initiator, *slots[0], parsePortal(slots[1], slots[2]));
+    if (result.code == DONE)
+        result.value = findTarget(initiator, *slots[0])->tag();
+    return result;
 }
-const Action add(INITIATOR, "AddTarget", {"Name", "Address", "Port", "Persistent=True|False"}, addTargetAndTell);
+const Action addTargetAction(INITIATOR, "AddTarget", {"Name", "Address", "Port", "Persistent=True|False"},
+                             addTargetAndReturnTag);
 
-const Action remove(INITIATOR, "DeleteTarget", {"Instance"}, [](Node& initiator, const Slots& slots) -> CallResult {
-    return removeTarget(getChild(initiator, "Target", slots[0]));
-});
+const Action deleteTarget(INITIATOR, "DeleteTarget", {"Instance"},
+                          [](Node& initiator, const Slots& slots) -> CallResult {
+                              return removeTarget(getChild(initiator, "Target", slots[0]));
+                          });
 
-const Action anotherPortal("Target", "AddTargetPortal", {"Address", "Port"},
-                           [](Node& target, const Slots& slots) -> CallResult {
-                               return addTargetPortal(target, portalIn(slots[0], slots[1]));
-                           });
+const Action addPortalToTarget("Target", "AddTargetPortal", {"Address", "Port"},
+                               [](Node& target, const Slots& slots) -> CallResult {
+                                   return addTargetPortal(target, parsePortal(slots[0], slots[1]));
+                               });
 
 const Setting timeOut("Target", "ETO", "0..3600");
 
 // ---- Sessions
 
-CallResult logIn(Node& target, const Slots& slots)
+CallResult logInToTarget(Node& target, const Slots& slots)
 {
     if (slots[0].has_value() != slots[1].has_value() || (slots[2] && slots[2] != target.text("TargetISCSIName")))
         return INVALID_VALUE;
-    return login(target, slots[0] ? std::optional(portalIn(slots[0], slots[1])) : std::nullopt);
+    return login(target, slots[0] ? std::optional(parsePortal(slots[0], slots[1])) : std::nullopt);
 }
-const Action in("Target", "Login", {"[Address]", "[Port]", "[Name]", "[Qualifier=0..65535]", "Boot=True|False"}, logIn);
+const Action loginAction("Target", "Login",
+                         {"[Address]", "[Port]", "[Name]", "[Qualifier=0..65535]", "Boot=True|False"}, logInToTarget);
 
-const Action out("Target", "Logout", {"Instance"}, [](Node& target, const Slots& slots) -> CallResult {
+const Action logoutAction("Target", "Logout", {"Instance"}, [](Node& target, const Slots& slots) -> CallResult {
     return logout(getChild(target, "Session", slots[0]));
 });
 

@@ -1,4 +1,4 @@
-// Addresses, tables and name servers of iSCSI functions.
+// Calls for the addresses, tables and name servers of iSCSI functions.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -12,20 +12,20 @@ const Action vlan(TCP_IP, "ConfigureVLAN", {"VLANId", "Priority"}, [](Node& tcpI
     return configureVlan(tcpIp, parseSlotNumber(slots[0]), parseSlotNumber(slots[1]));
 });
 
-const Action noVlan(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const Slots&) -> CallResult {
+const Action vlanOff(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const Slots&) -> CallResult {
     disableVlan(tcpIp);
     return DONE;
 });
 
-// DHCP is on even when no server answers: only the last status tells.
+// The call succeeds even if no DHCP server replies. Only the last status then reports the failure.
 const Action dhcp(TCP_IP, "DHCPEnable", {}, [](Node& tcpIp, const Slots&) {
-    CallResult answer = setDhcp(tcpIp, true);
-    answer.status = DONE;
-    return answer;
+    CallResult result = setDhcp(tcpIp, true);
+    result.status = DONE;
+    return result;
 });
 
-const Action noDhcp(TCP_IP, "DHCPDisable", {},
-                    [](Node& tcpIp, const Slots&) -> CallResult { return setDhcp(tcpIp, false); });
+const Action dhcpOff(TCP_IP, "DHCPDisable", {},
+                     [](Node& tcpIp, const Slots&) -> CallResult { return setDhcp(tcpIp, false); });
 
 const Action address(TCP_IP, "ConfigureIPAddress", {"Address", "SubnetMask"},
                      [](Node& tcpIp, const Slots& slots) -> CallResult {
@@ -35,21 +35,21 @@ const Action address(TCP_IP, "ConfigureIPAddress", {"Address", "SubnetMask"},
 const Setting gateway(TCP_IP, "DefaultGateway", "",
                       [](Node& tcpIp, const std::string& text) -> CallResult { return setGateway(tcpIp, text); });
 
-const Action noGateway(TCP_IP, "DeleteDefaultGateway", {},
-                       [](Node& tcpIp, const Slots&) -> CallResult { return setGateway(tcpIp, "0.0.0.0"); });
+const Action deleteGateway(TCP_IP, "DeleteDefaultGateway", {},
+                           [](Node& tcpIp, const Slots&) -> CallResult { return setGateway(tcpIp, "0.0.0.0"); });
 
 const Action ping(TCP_IP, "Ping", {"Address"}, [](Node& tcpIp, const Slots& slots) -> CallResult {
-    return answersPing(tcpIp, *slots[0]) ? DONE : FAILED;
+    return isReachable(tcpIp, *slots[0]) ? DONE : FAILED;
 });
 
 // ---- IPv6
 
 CallResult setIpv6(Node& ipv6, const char* property, const std::string& text)
 {
-    const std::string shortest = normalizeAddress(text);
-    if (shortest.find(':') == shortest.npos)
+    const std::string address = normalizeAddress(text);
+    if (address.find(':') == address.npos)
         return INVALID_VALUE;
-    ipv6.set(property, shortest);
+    ipv6.set(property, address);
     return DONE;
 }
 
@@ -72,12 +72,12 @@ const Action address6(IPV6, "ConfigureIPv6Address", {"Index=0..2", "Address"}, [
 const Setting gateway6(IPV6, "DefaultIPv6Gateway", "",
                        [](Node& ipv6, const std::string& text) { return setIpv6(ipv6, "DefaultIPv6Gateway", text); });
 
-const Action noGateway6(IPV6, "DeleteDefaultIpv6Gateway", {},
-                        [](Node& ipv6, const Slots&) { return setIpv6(ipv6, "DefaultIPv6Gateway", "::"); });
+const Action deleteGateway6(IPV6, "DeleteDefaultIpv6Gateway", {},
+                            [](Node& ipv6, const Slots&) { return setIpv6(ipv6, "DefaultIPv6Gateway", "::"); });
 
 // ---- Tables
 
-// Its entries are named after it.
+// A table "ARPTable" has entries of the type "ARPTableEntry".
 CallResult deleteEntry(Node& table, const Slots& slots)
 {
     table.remove(getChild(table, (table.name() + "Entry").c_str(), slots[0]));
@@ -91,22 +91,22 @@ const Action addArp("ARPTable", "AddARPTableEntry", {"Address", "MACAddress"},
                     });
 const Action deleteArp("ARPTable", "DeleteARPTableEntry", {"Instance"}, deleteEntry);
 
-const Action route("RouteTable", "AddRouteTableEntry", {"Destination", "SubnetMask", "Gateway"},
-                   [](Node& table, const Slots& slots) -> CallResult {
-                       return addRoute(table.ancestor(TCP_IP), *slots[0], *slots[1], *slots[2]);
-                   });
-const Action noRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, deleteEntry);
+const Action addRouteAction("RouteTable", "AddRouteTableEntry", {"Destination", "SubnetMask", "Gateway"},
+                            [](Node& table, const Slots& slots) -> CallResult {
+                                return addRoute(table.ancestor(TCP_IP), *slots[0], *slots[1], *slots[2]);
+                            });
+const Action deleteRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, deleteEntry);
 
 // ---- Name servers
 
 const Setting isnsState("iSNS", "iSNSEnabled", "yes|no");
 
-const Action server("iSNS", "ConfigureiSNSServer", {"Address", "Port"},
-                    [](Node& isns, const Slots& slots) -> CallResult {
-                        return addIsnsServer(isns, {*slots[0], parseSlotNumber(slots[1])});
-                    });
+const Action addServer("iSNS", "ConfigureiSNSServer", {"Address", "Port"},
+                       [](Node& isns, const Slots& slots) -> CallResult {
+                           return addIsnsServer(isns, {*slots[0], parseSlotNumber(slots[1])});
+                       });
 
-const Action noServer("iSNS", "DeleteiSNSServer", {"Instance"}, [](Node& isns, const Slots& slots) -> CallResult {
+const Action deleteServer("iSNS", "DeleteiSNSServer", {"Instance"}, [](Node& isns, const Slots& slots) -> CallResult {
     isns.remove(getChild(isns, "iSNSServer", slots[0]));
     return DONE;
 });

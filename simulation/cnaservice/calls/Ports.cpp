@@ -1,4 +1,4 @@
-// Ports, their transceivers and PHYs, and the tests that run on them.
+// Calls for ports, their transceivers and PHYs, and for the tests that run on them.
 #include <cstdio>
 
 #include "simulation/cnaservice/calls/Handlers.h"
@@ -17,8 +17,8 @@ const Setting vnTags(PORT, "VNTagState", "Enabled|Disabled");
 
 CallResult setBeacon(Node& port, const Slots& slots)
 {
-    const Node* shining = port.parent()->findWith(PORT, "BeaconState", "Enabled");
-    if (slots[2] == "Enabled" && shining && shining != &port)
+    const Node* activePort = port.parent()->findWith(PORT, "BeaconState", "Enabled");
+    if (slots[2] == "Enabled" && activePort && activePort != &port)
         return BEACON_ACTIVE;
     port.set("BeaconState", *slots[2]);
     return DONE;
@@ -31,7 +31,8 @@ const Action speed(PORT, "SetPortSpeed", {"[Speed]", "Mode", "[CableLength]"},
                        return setPortSpeed(port, slots[0].value_or(""), *slots[1], length);
                    });
 
-// The words of ".PageA0" and ".PageA2". Without them each word tells its page, its port and its place.
+// Returns the text of the property ".PageA0" or ".PageA2". Without this property, the function returns 64 invented
+// words. Each word contains the page, the port number and the index of the word.
 const Action transceiver(PORT, "DumpTransceiverData", {"Page=A0|A2"}, [](Node& port, const Slots& slots) -> CallResult {
     if (const std::string page = ".Page" + *slots[0]; port.hasProperty(page))
         return {DONE, port.text(page)};
@@ -50,7 +51,7 @@ const Action provision("VNTagProfile", "ConfigureProvisionInfo", {"File"},
                            return DONE;
                        });
 
-// ---- 10GBASE-T. A test reveals what the description keeps below ".SelfTest" and ".Cable".
+// ---- 10GBASE-T. A test copies its results from the nodes ".SelfTest" and ".Cable" of the description.
 
 const Setting velocity(PHY, "NVPValue", "1..100");
 
@@ -70,11 +71,12 @@ const Action cableTest(PHY, "RunTDR", {}, [](Node& phy, const Slots&) -> CallRes
     return DONE;
 });
 
-// ---- Loopback and DMA. A port's ".Loopback" is its mode, or empty.
+// ---- Loopback and DMA tests. The property ".Loopback" of a port is its loopback mode. It is empty if the port is not
+// in such a mode.
 
 constexpr char KIND[] = "Kind=MacLoopBack|PhyLoopBack|OnePortLoopBack";
 
-Node& portIn(const Node& diagnostics, const Slot& source, const Slot& destination)
+Node& findPort(const Node& diagnostics, const Slot& source, const Slot& destination)
 {
     Node* port = diagnostics.parent()->findWith(PORT, "PortNumber", *source);
     if (!port || source != destination)
@@ -82,7 +84,7 @@ Node& portIn(const Node& diagnostics, const Slot& source, const Slot& destinatio
     return *port;
 }
 
-CallResult completed(Node& diagnostics, const Slot& cycles)
+CallResult completeTest(Node& diagnostics, const Slot& cycles)
 {
     diagnostics.set("TotalCompleteCycles", *cycles);
     return DONE;
@@ -90,26 +92,26 @@ CallResult completed(Node& diagnostics, const Slot& cycles)
 
 const Action enter(DIAGNOSTICS, "EnterLoopBackMode", {"Source", "Destination", KIND},
                    [](Node& diagnostics, const Slots& slots) -> CallResult {
-                       portIn(diagnostics, slots[0], slots[1]).set(".Loopback", *slots[2]);
+                       findPort(diagnostics, slots[0], slots[1]).set(".Loopback", *slots[2]);
                        return DONE;
                    });
 
 const Action leave(DIAGNOSTICS, "ExitLoopBackMode", {"Source", "Destination"},
                    [](Node& diagnostics, const Slots& slots) -> CallResult {
-                       portIn(diagnostics, slots[0], slots[1]).set(".Loopback", "");
+                       findPort(diagnostics, slots[0], slots[1]).set(".Loopback", "");
                        return DONE;
                    });
 
 const Action loopback(DIAGNOSTICS, "NetworkLoopBackTest",
                       {"Pattern", "Bytes=64..8192", "Cycles=1..4096", "Source", "Destination", KIND},
                       [](Node& diagnostics, const Slots& slots) -> CallResult {
-                          if (portIn(diagnostics, slots[3], slots[4]).text(".Loopback") != slots[5])
+                          if (findPort(diagnostics, slots[3], slots[4]).text(".Loopback") != slots[5])
                               return {FAILED, "the port is not in this mode"};
-                          return completed(diagnostics, slots[2]);
+                          return completeTest(diagnostics, slots[2]);
                       });
 
 const Action dma(DIAGNOSTICS, "HostToDDRDMATest", {"Pattern", "Bytes=4..4096", "Cycles=1..4096"},
-                 [](Node& diagnostics, const Slots& slots) { return completed(diagnostics, slots[2]); });
+                 [](Node& diagnostics, const Slots& slots) { return completeTest(diagnostics, slots[2]); });
 
 }  // namespace
 }  // namespace service

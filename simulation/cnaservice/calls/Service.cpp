@@ -6,30 +6,31 @@
 
 namespace service {
 
-static constexpr int32_t FIRST_MEMBER_TAG = 1 << 24;  // above those of all nodes
-static constexpr char ABSENT = '\xFF';
+static constexpr int32_t FIRST_MEMBER_TAG = 1 << 24;  // higher than the tags of all nodes
+static constexpr char ABSENT_PARAMETER = '\xFF';
 
-// Two names of one value.
-static const std::map<std::string, std::string> SPELLINGS = {
+// Other names that clients can use for some properties.
+static const std::map<std::string, std::string> OTHER_NAMES = {
     {"MacAddress", "MACAddress"}, {"PermanentMacAddress", "PermanentMACAddress"}, {"ProfileID", "ProfileId"}};
 
-static Service* running;
-static thread_local CallResult lastAnswer;
+static Service* runningService;
+static thread_local CallResult lastResult;
 
-// A delay ends early when all faults are withdrawn, so that a test can hold a call for as long as it needs.
-static std::condition_variable withdrawn;
-static uint64_t withdrawals;  // under the service's lock
+// Notified when all faults are removed. Then delayed calls continue at once, so a test can delay a call for as long as
+// necessary.
+static std::condition_variable faultsRemoved;
+static uint64_t faultRemovals;  // guarded by the lock of the service
 
 Service::Service(const std::string& description)
     : m_described(readTree(std::filesystem::path(SCENARIO_FOLDER) / description))
 {
     reset();
-    running = this;
+    runningService = this;
 }
 
 Service::~Service()
 {
-    running = nullptr;
+    runningService = nullptr;
 }
 
 void Service::reset()
@@ -39,7 +40,7 @@ void Service::reset()
     m_tree->root().mergeFrom(m_described->root());
     m_faults.clear();
     m_requests.clear();
-    lastAnswer = {};
+    lastResult = {};
 }
 
 // ---- Faults and the record of requests
@@ -61,8 +62,8 @@ void Service::removeAllFaults()
 {
     std::lock_guard lock(m_mutex);
     m_faults.clear();
-    ++withdrawals;
-    withdrawn.notify_all();
+    ++faultRemovals;
+    faultsRemoved.notify_all();
 }
 
 std::vector<Request> Service::requests() const
@@ -83,55 +84,56 @@ void Service::recordRequests(bool keep)
     m_keepRequests = keep;
 }
 
-// Returns after the fault's delay.
-std::optional<Fault> Service::faultFor(const Request& request)
+// Returns the fault that applies to this request, or nothing. If the fault has a delay, the function waits first.
+std::optional<Fault> Service::takeFault(const Request& request)
 {
     std::unique_lock lock(m_mutex);
     if (m_keepRequests)
         m_requests.push_back(request);
     for (auto& [number, fault] : m_faults) {
-        const bool verbFits = fault.verb.empty() ? request.verb != "status" : fault.verb == request.verb;
-        if (!verbFits || (!fault.name.empty() && fault.name != request.name))
+        const bool isSameVerb = fault.verb.empty() ? request.verb != "status" : fault.verb == request.verb;
+        if (!isSameVerb || (!fault.name.empty() && fault.name != request.name))
             continue;
         if (fault.skip) {
             --fault.skip;
             continue;
         }
-        const Fault due = fault;
+        const Fault currentFault = fault;
         if (fault.times && --fault.times == 0)
             m_faults.erase(int(number));
-        withdrawn.wait_for(lock, std::chrono::milliseconds(due.delayMs),
-                           [before = withdrawals] { return withdrawals != before; });
-        return due;
+        faultsRemoved.wait_for(lock, std::chrono::milliseconds(currentFault.delayMs),
+                               [before = faultRemovals] { return faultRemovals != before; });
+        return currentFault;
     }
     return std::nullopt;
 }
 
-// Every action leaves a last status, other calls only when they fail.
+// Carries out a call, or lets it fail if a fault applies. The last status changes after each action, and after other
+// calls only if they fail.
 template <typename Work>
 uint32_t Service::handleCall(const Request& request, Work work)
 {
-    const std::optional<Fault> fault = faultFor(request);
-    CallResult answer;
+    const std::optional<Fault> fault = takeFault(request);
+    CallResult callResult;
     if (fault && fault->status) {
-        answer = {fault->code, fault->text};
-        answer.status = fault->status;
+        callResult = {fault->code, fault->text};
+        callResult.status = fault->status;
     } else {
         try {
             std::lock_guard lock(m_mutex);
-            answer = work();
+            callResult = work();
         } catch (const CallResult& refusal) {
-            answer = refusal;
+            callResult = refusal;
         }
     }
-    if (request.verb == "do" || (answer.status && request.verb != "status"))
-        lastAnswer = answer;
-    return answer.status;
+    if (request.verb == "do" || (callResult.status && request.verb != "status"))
+        lastResult = callResult;
+    return callResult.status;
 }
 
 // ---- Tags
 
-Node& Service::node(int32_t tag)
+Node& Service::getNode(int32_t tag)
 {
     Node* found = m_tree->findByTag(tag);
     if (!found)
@@ -139,7 +141,7 @@ Node& Service::node(int32_t tag)
     return *found;
 }
 
-int32_t Service::tagOf(const Member& member)
+int32_t Service::getOrCreateTag(const Member& member)
 {
     const auto [entry, isNew] = m_tags.emplace(member, FIRST_MEMBER_TAG + int32_t(m_members.size()));
     if (isNew)
@@ -147,7 +149,7 @@ int32_t Service::tagOf(const Member& member)
     return entry->second;
 }
 
-const std::string& Service::member(int32_t owner, int32_t tag, MalLookup kind)
+const std::string& Service::getMemberName(int32_t owner, int32_t tag, MalLookup kind)
 {
     const size_t index = size_t(tag) - FIRST_MEMBER_TAG;
     if (index >= m_members.size() || m_members[index].owner != owner || m_members[index].kind != kind)
@@ -155,7 +157,7 @@ const std::string& Service::member(int32_t owner, int32_t tag, MalLookup kind)
     return m_members[index].name;
 }
 
-std::string Service::nameOf(int32_t tag)
+std::string Service::getNameOfTag(int32_t tag)
 {
     std::lock_guard lock(m_mutex);
     if (const Node* found = m_tree->findByTag(tag))
@@ -164,37 +166,37 @@ std::string Service::nameOf(int32_t tag)
     return index < m_members.size() ? m_members[index].name : "";
 }
 
-static std::string valueNamed(const Node& owner, const std::string& name)
+static std::string getPropertyName(const Node& owner, const std::string& name)
 {
-    const auto other = SPELLINGS.find(name);
-    return other == SPELLINGS.end() || owner.hasProperty(name) ? name : other->second;
+    const auto other = OTHER_NAMES.find(name);
+    return other == OTHER_NAMES.end() || owner.hasProperty(name) ? name : other->second;
 }
 
 // ---- Calls
 
-uint32_t Service::find(int32_t parent, const std::string& name, int32_t* tag, int kind)
+uint32_t Service::findTag(int32_t parent, const std::string& name, int32_t* tag, int kind)
 {
     return handleCall({"find", name}, [&]() -> CallResult {
-        const Node& owner = node(parent);
-        const auto wanted = [kind](MalLookup one) { return kind == one || kind == MAL_PATH; };
+        const Node& owner = getNode(parent);
+        const auto isWantedKind = [kind](MalLookup one) { return kind == one || kind == MAL_PATH; };
         if (name.empty() || name.starts_with('.') || name.find('/') != name.npos)
             return {INVALID_VALUE, "no name"};
-        if (const Node* child = wanted(MAL_CHILD) ? owner.find(name) : nullptr)
+        if (const Node* child = isWantedKind(MAL_CHILD) ? owner.find(name) : nullptr)
             *tag = child->tag();
-        else if (wanted(MAL_PROPERTY) && owner.hasProperty(valueNamed(owner, name)))
-            *tag = tagOf({parent, MAL_PROPERTY, name});
-        else if (wanted(MAL_ACTION) && Action::find(owner, name))
-            *tag = tagOf({parent, MAL_ACTION, name});
+        else if (isWantedKind(MAL_PROPERTY) && owner.hasProperty(getPropertyName(owner, name)))
+            *tag = getOrCreateTag({parent, MAL_PROPERTY, name});
+        else if (isWantedKind(MAL_ACTION) && Action::find(owner, name))
+            *tag = getOrCreateTag({parent, MAL_ACTION, name});
         else
             return {FAILED, "no " + name + " of this kind in " + owner.name()};
         return DONE;
     });
 }
 
-uint32_t Service::list(int32_t parent, const char* type, uint32_t* instances, uint32_t* count)
+uint32_t Service::listInstances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count)
 {
     return handleCall({"list", type}, [&]() -> CallResult {
-        const std::vector<Node*>& children = node(parent).childrenOfType(type);
+        const std::vector<Node*>& children = getNode(parent).childrenOfType(type);
         if (children.size() > *count)
             return ARRAY_TOO_SMALL;
         *count = 0;
@@ -204,39 +206,42 @@ uint32_t Service::list(int32_t parent, const char* type, uint32_t* instances, ui
     });
 }
 
-uint32_t Service::get(int32_t parent, int32_t property, char* value, uint32_t size)
+uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uint32_t size)
 {
-    return handleCall({"get", nameOf(property)}, [&]() -> CallResult {
-        const Node& owner = node(parent);
-        snprintf(value, size, "%s", owner.text(valueNamed(owner, member(parent, property, MAL_PROPERTY))).c_str());
+    return handleCall({"get", getNameOfTag(property)}, [&]() -> CallResult {
+        const Node& owner = getNode(parent);
+        snprintf(value, size, "%s",
+                 owner.text(getPropertyName(owner, getMemberName(parent, property, MAL_PROPERTY))).c_str());
         return DONE;
     });
 }
 
-uint32_t Service::set(int32_t parent, int32_t property, const std::string& value)
+uint32_t Service::setProperty(int32_t parent, int32_t property, const std::string& value)
 {
-    return handleCall({"set", nameOf(property), "=" + value}, [&]() -> CallResult {
-        Node& owner = node(parent);
-        const Setting* setting = Setting::find(owner, valueNamed(owner, member(parent, property, MAL_PROPERTY)));
+    return handleCall({"set", getNameOfTag(property), "=" + value}, [&]() -> CallResult {
+        Node& owner = getNode(parent);
+        const Setting* setting =
+            Setting::find(owner, getPropertyName(owner, getMemberName(parent, property, MAL_PROPERTY)));
         if (value.size() >= MAL_TEXT_SIZE || value.find('\0') != value.npos)
             return {INVALID_VALUE, "no text of this length"};
         return setting ? setting->write(owner, value) : READ_ONLY;
     });
 }
 
-uint32_t Service::refresh(int32_t tag)
+uint32_t Service::refreshNode(int32_t tag)
 {
-    return handleCall({"refresh", nameOf(tag)}, [&]() -> CallResult {
-        node(tag);
+    return handleCall({"refresh", getNameOfTag(tag)}, [&]() -> CallResult {
+        getNode(tag);
         return DONE;
     });
 }
 
-uint32_t Service::describe(int32_t parent, int32_t action, MalActionDescription* description)
+uint32_t Service::describeAction(int32_t parent, int32_t action, MalActionDescription* description)
 {
-    return handleCall({"describe", nameOf(action)}, [&]() -> CallResult {
+    return handleCall({"describe", getNameOfTag(action)}, [&]() -> CallResult {
         *description = {};
-        for (const auto& parameter : Action::find(node(parent), member(parent, action, MAL_ACTION))->parameters) {
+        for (const auto& parameter :
+             Action::find(getNode(parent), getMemberName(parent, action, MAL_ACTION))->parameters) {
             auto& described = description->parameters[description->count++];
             parameter.name.copy(described.name, sizeof described.name - 1);
             described.required = parameter.required;
@@ -245,34 +250,34 @@ uint32_t Service::describe(int32_t parent, int32_t action, MalActionDescription*
     });
 }
 
-uint32_t Service::run(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result)
+uint32_t Service::runAction(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result)
 {
     Slots slots;
-    std::string shown;
+    std::string parameterText;
     for (size_t i = 0; i < slots.size(); ++i) {
-        if (params->texts[i][0] != ABSENT)
+        if (params->texts[i][0] != ABSENT_PARAMETER)
             slots[i] = params->texts[i];
-        shown += slots[i].value_or("~") + ",";
+        parameterText += slots[i].value_or("~") + ",";
     }
-    shown.erase(shown.find_last_not_of(',') + 1);
-    return handleCall({"do", nameOf(action), "(" + shown + ")"}, [&] {
-        Node& owner = node(parent);
-        const CallResult answer = Action::find(owner, member(parent, action, MAL_ACTION))->run(owner, slots);
-        result->value = answer.value;
-        return answer;
+    parameterText.erase(parameterText.find_last_not_of(',') + 1);
+    return handleCall({"do", getNameOfTag(action), "(" + parameterText + ")"}, [&] {
+        Node& owner = getNode(parent);
+        const CallResult callResult = Action::find(owner, getMemberName(parent, action, MAL_ACTION))->run(owner, slots);
+        result->value = callResult.value;
+        return callResult;
     });
 }
 
-uint32_t Service::lastStatus(int32_t* code, char* text)
+uint32_t Service::getLastStatus(int32_t* code, char* text)
 {
     return handleCall({"status"}, [&]() -> CallResult {
-        *code = lastAnswer.code;
-        snprintf(text, MAL_STATUS_TEXT_SIZE, "%s", lastAnswer.text.c_str());
+        *code = lastResult.code;
+        snprintf(text, MAL_STATUS_TEXT_SIZE, "%s", lastResult.text.c_str());
         return DONE;
     });
 }
 
-uint32_t Service::acknowledge(const char* verb)
+uint32_t Service::recordCall(const char* verb)
 {
     return handleCall({verb}, [] { return CallResult(); });
 }
@@ -280,17 +285,19 @@ uint32_t Service::acknowledge(const char* verb)
 const MalService& Service::functions()
 {
     static constexpr MalService FUNCTIONS = {
-        .findNodeTag = [](auto... arguments) { return running->find(arguments...); },
-        .listInstances = [](auto... arguments) { return running->list(arguments...); },
-        .getProperty = [](auto... arguments) { return running->get(arguments...); },
-        .setProperty = [](int32_t parent, int32_t property, const char* value,
-                          uint32_t length) { return running->set(parent, property, std::string(value, length)); },
-        .refreshGroup = [](int32_t tag) { return running->refresh(tag); },
-        .doAction = [](auto... arguments) { return running->run(arguments...); },
-        .getLastStatus = [](auto... arguments) { return running->lastStatus(arguments...); },
-        .init = [] { return running->acknowledge("init"); },
-        .exit = [] { return running->acknowledge("exit"); },
-        .describeAction = [](auto... arguments) { return running->describe(arguments...); },
+        .findNodeTag = [](auto... arguments) { return runningService->findTag(arguments...); },
+        .listInstances = [](auto... arguments) { return runningService->listInstances(arguments...); },
+        .getProperty = [](auto... arguments) { return runningService->getProperty(arguments...); },
+        .setProperty =
+            [](int32_t parent, int32_t property, const char* value, uint32_t length) {
+                return runningService->setProperty(parent, property, std::string(value, length));
+            },
+        .refreshGroup = [](int32_t tag) { return runningService->refreshNode(tag); },
+        .doAction = [](auto... arguments) { return runningService->runAction(arguments...); },
+        .getLastStatus = [](auto... arguments) { return runningService->getLastStatus(arguments...); },
+        .init = [] { return runningService->recordCall("init"); },
+        .exit = [] { return runningService->recordCall("exit"); },
+        .describeAction = [](auto... arguments) { return runningService->describeAction(arguments...); },
     };
     return FUNCTIONS;
 }

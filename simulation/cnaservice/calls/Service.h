@@ -1,5 +1,6 @@
-// The management service over a tree: what its clients see of it, strictly. A wrong name, kind, parent or slot fails.
-// Tests use it through simulation/testing/TestService.h. A process has one at a time.
+// Simulates the management service of converged adapters. Calls have the same effect as on a real host, but they are
+// checked more strictly: each call with a wrong name, type, parent or parameter fails. Tests use this class through
+// simulation/testing/TestService.h. A process can have one service at a time.
 #pragma once
 
 #include <map>
@@ -11,47 +12,47 @@
 
 namespace service {
 
-// verb: "init", "exit", "find", "list", "get", "set", "refresh", "describe", "do" or "status". name: of the node, type,
-// property or action.
+// A call that the service has received. The verb is "init", "exit", "find", "list", "get", "set", "refresh",
+// "describe", "do" or "status". The name is that of the node, type, property or action.
 struct Request {
     std::string verb;
     std::string name;
-    std::string arguments;  // "=value", or "(first,second)" with "~" for a slot that is absent
+    std::string arguments;  // "=value", or "(first,second)" where "~" stands for an absent parameter
 };
 
 struct Fault {
-    std::string verb;    // empty: any but "status"
-    std::string name;    // empty: any
-    uint32_t skip = 0;   // let so many pass first
-    uint32_t times = 0;  // then answer so many; 0 = all
-    uint32_t status = FAILED;
-    int32_t code = FAILED;  // the last status, with the next
+    std::string verb;          // an empty verb stands for all except "status"
+    std::string name;          // an empty name stands for all
+    uint32_t skip = 0;         // number of calls that succeed first
+    uint32_t times = 0;        // number of calls that fail then; 0 for all
+    uint32_t status = FAILED;  // returned by the call; 0 only delays the call
+    int32_t code = FAILED;     // last status that the service reports afterwards
     std::string text;
-    uint32_t delayMs = 0;  // holds up no other thread; with status 0 the call is then carried out
+    uint32_t delayMs = 0;  // does not delay the calls of other threads
 };
 
 class Service {
 public:
-    explicit Service(const std::string& description);  // a file of simulation/scenarios, or a whole path
+    explicit Service(const std::string& description);  // file in simulation/scenarios, or a full path
     ~Service();
 
     static const MalService& functions();
 
-    // The tree may be read and changed while no call is on its way, or under this lock.
+    // Returns the root of the tree. While another thread can call the service, the caller must hold lock().
     Node& root() { return m_tree->root(); }
     std::unique_lock<std::mutex> lock() { return std::unique_lock(m_mutex); }
-    void reset();  // the tree as it is described, with the same tags; no faults, no requests
+    void reset();  // restores the description; removes all faults and recorded requests; nodes keep their tags
 
-    int injectFault(const Fault& fault);  // returns a number by which it can be taken back
+    int injectFault(const Fault& fault);  // returns a number for removeFault()
     void removeFault(int number);
     void removeAllFaults();
 
-    std::vector<Request> requests() const;  // since forget(), failed ones too
+    std::vector<Request> requests() const;  // since the last clearRequests(); also contains requests that failed
     void clearRequests();
-    void recordRequests(bool isEnabled);  // on at first
+    void recordRequests(bool isEnabled);  // enabled at first
 
 private:
-    // A property or an action has a tag only once it has been asked for.
+    // A property or an action of a node. It gets a tag when a client looks for its name for the first time.
     struct Member {
         int32_t owner;
         MalLookup kind;
@@ -62,21 +63,21 @@ private:
 
     template <typename Work>
     uint32_t handleCall(const Request& request, Work work);
-    std::optional<Fault> faultFor(const Request& request);
-    std::string nameOf(int32_t tag);
-    Node& node(int32_t tag);
-    const std::string& member(int32_t owner, int32_t tag, MalLookup kind);
-    int32_t tagOf(const Member& member);
+    std::optional<Fault> takeFault(const Request& request);
+    std::string getNameOfTag(int32_t tag);
+    Node& getNode(int32_t tag);
+    const std::string& getMemberName(int32_t owner, int32_t tag, MalLookup kind);
+    int32_t getOrCreateTag(const Member& member);
 
-    uint32_t find(int32_t parent, const std::string& name, int32_t* tag, int kind);
-    uint32_t list(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
-    uint32_t get(int32_t parent, int32_t property, char* value, uint32_t size);
-    uint32_t set(int32_t parent, int32_t property, const std::string& value);
-    uint32_t refresh(int32_t tag);
-    uint32_t describe(int32_t parent, int32_t action, MalActionDescription* description);
-    uint32_t run(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result);
-    uint32_t lastStatus(int32_t* code, char* text);
-    uint32_t acknowledge(const char* verb);
+    uint32_t findTag(int32_t parent, const std::string& name, int32_t* tag, int kind);
+    uint32_t listInstances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
+    uint32_t getProperty(int32_t parent, int32_t property, char* value, uint32_t size);
+    uint32_t setProperty(int32_t parent, int32_t property, const std::string& value);
+    uint32_t refreshNode(int32_t tag);
+    uint32_t describeAction(int32_t parent, int32_t action, MalActionDescription* description);
+    uint32_t runAction(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result);
+    uint32_t getLastStatus(int32_t* code, char* text);
+    uint32_t recordCall(const char* verb);
 
     const std::unique_ptr<Tree> m_described;
     mutable std::mutex m_mutex;

@@ -1,5 +1,5 @@
-// Attributes and statistics of the host and of its ports. What older software would tell are settings of a port:
-// "diagnostic-level" and "management-version". With "none" the attribute is left out.
+// Requests for attributes and statistics of the host and its ports. A test can simulate older software with the
+// settings "diagnostic-level" and "management-version" of a port. The value "none" removes the attribute.
 #include "simulation/testagent/answers/Attributes.h"
 
 #include <algorithm>
@@ -15,10 +15,11 @@
 
 namespace agent {
 
-// Attributes whose values are numbers. All others are texts and bytes and travel as they are.
+// Tags of the attributes that contain a number. All other attributes contain text or bytes, whose order does not
+// change when they are sent.
 static constexpr struct {
     uint16_t first, last;
-} NUMBERS[] = {
+} NUMBER_TAGS[] = {
     {262, 263}, {266, 266}, {523, 524}, {526, 527}, {532, 532},   {544, 544},   {549, 552},   {554, 562},
     {584, 585}, {772, 775}, {778, 780}, {782, 782}, {784, 786},   {800, 802},   {805, 805},   {823, 823},
     {827, 831}, {833, 839}, {850, 852}, {855, 855}, {1024, 1073}, {1082, 1087}, {1096, 1279}, {1540, 1541},
@@ -26,7 +27,7 @@ static constexpr struct {
 
 static bool isNumber(uint16_t tag)
 {
-    return std::ranges::any_of(NUMBERS, [tag](const auto& tags) { return tags.first <= tag && tag <= tags.last; });
+    return std::ranges::any_of(NUMBER_TAGS, [tag](const auto& tags) { return tags.first <= tag && tag <= tags.last; });
 }
 
 static uint16_t halfWordAt(const uint8_t* bytes)
@@ -34,8 +35,8 @@ static uint16_t halfWordAt(const uint8_t* bytes)
     return uint16_t(bytes[0] | bytes[1] << 8);
 }
 
-// Turns a block of this host into one of the wire: the most significant byte of a number comes first there.
-static void reverseNumbers(uint8_t* block, size_t size)
+// Converts an attribute block of this host to network byte order.
+static void convertToNetworkOrder(uint8_t* block, size_t size)
 {
     std::reverse(block, block + 4);
     for (size_t at = 4; at + 4 <= size;) {
@@ -49,10 +50,10 @@ static void reverseNumbers(uint8_t* block, size_t size)
     }
 }
 
-void putAttributeBlock(Reply& reply, Bytes block)
+void writeAttributeBlock(Reply& reply, Bytes block)
 {
-    reverseNumbers(block.data(), block.size());
-    reply.bytes(4, block.data(), block.size());
+    convertToNetworkOrder(block.data(), block.size());
+    reply.writeBytes(4, block.data(), block.size());
 }
 
 RM_STATUS readLocalAttributeBlock(BlockReader read, HBA_NAME port, Bytes& block)
@@ -64,7 +65,8 @@ RM_STATUS readLocalAttributeBlock(BlockReader read, HBA_NAME port, Bytes& block)
     return status;
 }
 
-// In a block of this host that has the attribute.
+// Replaces the value of an attribute, or removes the attribute if the setting is "none". Does nothing if the block
+// does not contain the attribute.
 static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& setting)
 {
     size_t at = 4;
@@ -75,7 +77,7 @@ static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& sett
     const auto entry = block.begin() + ptrdiff_t(at);
     block.erase(entry, entry + 4 + halfWordAt(&block[at + 2]));
     if (setting == "none") {
-        --block[0];  // of the count: no block has 256 entries
+        --block[0];  // decrements the number of entries, which is always below 256
         return;
     }
     Bytes value(isNumber(tag) ? 4 : setting.size() / 4 * 4 + 4);
@@ -83,12 +85,12 @@ static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& sett
         value[0] = uint8_t(std::stoul(setting));
     else
         std::ranges::copy(setting, value.begin());
-    const uint16_t head[] = {tag, uint16_t(value.size())};
-    putBytes(block, block.size(), head, sizeof head);
-    putBytes(block, block.size(), value.data(), value.size());
+    const uint16_t header[] = {tag, uint16_t(value.size())};
+    storeBytes(block, block.size(), header, sizeof header);
+    storeBytes(block, block.size(), value.data(), value.size());
 }
 
-static void followSettings(HBA_NAME name, Bytes& block)
+static void applyPortSettings(HBA_NAME name, Bytes& block)
 {
     constexpr std::pair<const char*, uint16_t> SETTINGS[] = {{"diagnostic-level", DiagVersion},
                                                              {"management-version", RemoteManagerVersion}};
@@ -98,31 +100,32 @@ static void followSettings(HBA_NAME name, Bytes& block)
             replaceAttribute(block, tag, setting);
 }
 
-// For the port of the name at byte 8. The block stands at byte 4, also in a refusal.
-static void answerWithBlock(BlockReader read, const Request& request, Reply& reply)
+// Sends an attribute block of the port whose name is at byte 8 of the request. A refusal also contains the block, if
+// there is one.
+static void replyAttributeBlock(BlockReader read, const Request& request, Reply& reply)
 {
     Bytes block;
     if (const RM_STATUS status = readLocalAttributeBlock(read, request.name(8), block))
         reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));
-    followSettings(request.name(8), block);
+    applyPortSettings(request.name(8), block);
     if (!block.empty())
-        putAttributeBlock(reply, std::move(block));
+        writeAttributeBlock(reply, std::move(block));
 }
 
 template <BlockReader READ>
-static void blockHandler(const Request& request, Reply& reply)
+static void handleBlockRequest(const Request& request, Reply& reply)
 {
-    answerWithBlock(READ, request, reply);
+    replyAttributeBlock(READ, request, reply);
 }
-static const Handler serverAttributes(0x101, blockHandler<LRM_GetServerAttributes>);
-static const Handler hbaAttributes(0x102, blockHandler<LRM_GetHBAAttributes>);
-static const Handler portAttributes(0x103, blockHandler<LRM_GetPortAttributes>);
-static const Handler originalStatistics(0x105, blockHandler<LRM_GetPortStatistics>);
-static const Handler statistics(0x109, blockHandler<LRM_GetPortStatistics>);
-static const Handler discoveryAttributes(0x1B6, blockHandler<LRM_GetDiscoveryAttributes>);
+static const Handler serverAttributes(0x101, handleBlockRequest<LRM_GetServerAttributes>);
+static const Handler hbaAttributes(0x102, handleBlockRequest<LRM_GetHBAAttributes>);
+static const Handler portAttributes(0x103, handleBlockRequest<LRM_GetPortAttributes>);
+static const Handler originalStatistics(0x105, handleBlockRequest<LRM_GetPortStatistics>);
+static const Handler statistics(0x109, handleBlockRequest<LRM_GetPortStatistics>);
+static const Handler discoveryAttributes(0x1B6, handleBlockRequest<LRM_GetDiscoveryAttributes>);
 
-// 0x10A: the LUN at byte 8, the port at 16, the target at 24.
-static void tellLun(const Request& request, Reply& reply)
+// Request 0x10A: byte 8 contains the LUN, byte 16 the port and byte 24 the target.
+static void replyLunAttributes(const Request& request, Reply& reply)
 {
     Bytes block(4096);
     auto size = uint32_t(block.size());
@@ -130,11 +133,11 @@ static void tellLun(const Request& request, Reply& reply)
                              reinterpret_cast<RM_AttributeBlock*>(block.data()), &size))
         return reply.refuse(VENDOR_SPECIFIC);
     block.resize(size);
-    putAttributeBlock(reply, std::move(block));
+    writeAttributeBlock(reply, std::move(block));
 }
-static const Handler lunAttributes(0x10A, tellLun);
+static const Handler lunAttributes(0x10A, replyLunAttributes);
 
-static std::string localAttributes(const std::string& port)
+static std::string readAttributesOfPort(const std::string& port)
 {
     HBA_NAME name;
     for (size_t i = 0; i < sizeof name; ++i)
@@ -143,9 +146,9 @@ static std::string localAttributes(const std::string& port)
     readLocalAttributeBlock(LRM_GetHBAAttributes, name, block);
     return {block.begin(), block.end()};
 }
-static const Query attributesQuestion("attributes", localAttributes);
+static const Query attributesQuery("attributes", readAttributesOfPort);
 
-// 0x11F: the port stands at byte 4.
+// Request 0x11F: byte 4 contains the port.
 static void clearPhyCounters(const Request& request, Reply& reply)
 {
     if (const RM_STATUS status = LRM_Clear10GBaseTCounter(request.name(4)))
@@ -153,14 +156,14 @@ static void clearPhyCounters(const Request& request, Reply& reply)
 }
 static const Handler phyCounters(0x11F, clearPhyCounters);
 
-// 0x180
-static void tellDriverType(const Request& request, Reply& reply)
+// Request 0x180: byte 8 contains the port.
+static void replyDriverType(const Request& request, Reply& reply)
 {
     uint32_t type = 0;
     if (const RM_STATUS status = LRM_GetDriverType(request.name(8), &type))
         return reply.refuseWith(status);
-    reply.number(4, type);
+    reply.writeNumber(4, type);
 }
-static const Handler driverType(0x180, tellDriverType);
+static const Handler driverType(0x180, replyDriverType);
 
 }  // namespace agent

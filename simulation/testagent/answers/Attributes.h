@@ -1,4 +1,4 @@
-// Attribute blocks, from this host onto the wire.
+// Attribute blocks of this host, and how they are sent.
 #pragma once
 
 #include "RmAttributes.h"
@@ -8,8 +8,9 @@ namespace agent {
 
 using BlockReader = RM_STATUS (*)(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
-// An adapter that has stopped because it is too hot has a block, too.
+// Reads an attribute block of a local port. If the adapter has stopped because it is too hot, the function returns
+// RM_STATUS_ERROR_HBA_OVERHEAT, and the block is filled in all the same. After other failures the block is empty.
 RM_STATUS readLocalAttributeBlock(BlockReader read, HBA_NAME port, Bytes& block);
-void putAttributeBlock(Reply& reply, Bytes block);  // at byte 4
+void writeAttributeBlock(Reply& reply, Bytes block);  // writes to byte 4 of the payload
 
 }  // namespace agent

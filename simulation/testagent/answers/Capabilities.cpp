@@ -1,34 +1,35 @@
-// What the ports of the agent's host can do.
+// Requests for the capabilities of local ports.
 #include "RmAttributes.h"
 #include "simulation/testagent/Handlers.h"
 
 namespace agent {
 
-// The builders of these requests find the status in the explanation.
-static void refuseWith(Reply& reply, RM_STATUS status)
+// The library reads the status of these requests from the explanation byte.
+static void refuseInExplanation(Reply& reply, RM_STATUS status)
 {
     reply.refuse(VENDOR_SPECIFIC, uint8_t(status));
 }
 
-// 0x200: of the port at byte 8, the capability whose number stands at byte 4.
-static void tellCapability(const Request& request, Reply& reply)
+// Request 0x200: byte 4 contains the number of the capability, byte 8 the port.
+static void replyCapability(const Request& request, Reply& reply)
 {
     uint32_t value = 0;
     if (const RM_STATUS status = LRM_GetHBAFeature(request.name(8), request.number(4), &value))
-        return refuseWith(reply, status);
-    reply.number(4, value);
+        return refuseInExplanation(reply, status);
+    reply.writeNumber(4, value);
 }
-static const Handler one(0x200, tellCapability);
+static const Handler oneCapability(0x200, replyCapability);
 
-// 0x201: as many as byte 4 says, a byte for each.
+// Request 0x201: byte 4 contains the number of capabilities, byte 8 the port. The reply has one byte for each
+// capability.
 static void listCapabilities(const Request& request, Reply& reply)
 {
     uint8_t values[512] = {};
     const uint32_t count = request.number(4);
     if (const RM_STATUS status = LRM_GetHBAFeatureList(request.name(8), count, values))
-        return refuseWith(reply, status);
-    reply.bytes(4, values, count);
+        return refuseInExplanation(reply, status);
+    reply.writeBytes(4, values, count);
 }
-static const Handler all(0x201, listCapabilities);
+static const Handler allCapabilities(0x201, listCapabilities);
 
 }  // namespace agent

@@ -1,4 +1,4 @@
-// The FCoE chip: its parameters and tests, DCB and FIP.
+// Requests for the FCoE chip: parameters, tests, DCB and FIP.
 #include <algorithm>
 #include <cstring>
 #include <span>
@@ -11,30 +11,30 @@
 
 namespace agent {
 
-// Fields one behind the other, from byte 4.
+// Writes fields into a reply one after the other, beginning at byte 4.
 class Fields {
 public:
     explicit Fields(Reply& reply) : m_reply(reply) {}
 
-    void bytes(const void* from, size_t count)
+    void writeBytes(const void* from, size_t count)
     {
-        m_reply.bytes(m_offset, from, count);
+        m_reply.writeBytes(m_offset, from, count);
         m_offset += count;
     }
-    void number(uint32_t value, size_t width = 4)
+    void writeNumber(uint32_t value, size_t width = 4)
     {
-        m_reply.numberOfWidth(m_offset, value, width);
+        m_reply.writeNumberOfWidth(m_offset, value, width);
         m_offset += width;
     }
-    void count(uint32_t value)
+    void writeCount(uint32_t value)
     {
-        m_reply.count(m_offset, value);
+        m_reply.writeCount(m_offset, value);
         m_offset += 4;
     }
     void padTo(size_t offset)
     {
         while (m_offset < offset)
-            number(0, 1);
+            writeNumber(0, 1);
     }
 
 private:
@@ -42,10 +42,10 @@ private:
     size_t m_offset = 4;
 };
 
-// ---- A number at byte 4, a value at 8, the port at 16
+// ---- Requests with the port at byte 16. Byte 4 contains the number of a parameter or test, byte 8 a value.
 
-// 0x10E: the record goes back at byte 32, word for word.
-static void tellParameters(const Request& request, Reply& reply)
+// Request 0x10E: the parameters begin at byte 32 of the reply. Each word is sent as a number.
+static void replyParameters(const Request& request, Reply& reply)
 {
     ZozoviParams params;
     if (const RM_STATUS status = LRM_GetZozoviParams(request.name(16), &params))
@@ -53,9 +53,9 @@ static void tellParameters(const Request& request, Reply& reply)
     uint32_t words[18];
     memcpy(words, &params, sizeof words);
     for (size_t i = 0; i < 18; ++i)
-        reply.number(32 + 4 * i, words[i]);
+        reply.writeNumber(32 + 4 * i, words[i]);
 }
-static const Handler parameters(0x10E, tellParameters);
+static const Handler parameters(0x10E, replyParameters);
 
 static void setParameter(const Request& request, Reply& reply)
 {
@@ -69,40 +69,40 @@ static void runTest(const Request& request, Reply& reply)
 }
 static const Handler test(0x12A, runTest);
 
-// ---- The port at byte 4, a record at 20
+// ---- Requests with the port at byte 4. Values to set begin at byte 20.
 
-// 0x134: the version goes back with its least significant byte first.
-static void tellAdditional(const Request& request, Reply& reply)
+// Request 0x134: the version is sent with its least significant byte first, unlike the other numbers.
+static void replyAdditionalParameters(const Request& request, Reply& reply)
 {
     RM_CEE_ADDL_PARAMS params;
     if (const RM_STATUS status = LRM_CEE_GetAddlParams(request.name(4), &params))
         return reply.refuseWith(status);
     Fields out(reply);
     for (size_t i = 0; i < 4; ++i)
-        out.number(params.version >> 8 * i, 1);
-    out.number(params.PfcFlag);
-    out.number(params.DcbxMode);
+        out.writeNumber(params.version >> 8 * i, 1);
+    out.writeNumber(params.PfcFlag);
+    out.writeNumber(params.DcbxMode);
 }
-static const Handler additional(0x134, tellAdditional);
+static const Handler additional(0x134, replyAdditionalParameters);
 
-static void tellGroups(const Request& request, Reply& reply)
+static void replyGroups(const Request& request, Reply& reply)
 {
     RM_ETS_PG_INFO info;
     if (const RM_STATUS status = LRM_GetEtsPgInfo(request.name(4), &info))
         return reply.refuseWith(status);
     Fields out(reply);
-    out.number(info.groupCount);
-    out.number(info.inSync);
+    out.writeNumber(info.groupCount);
+    out.writeNumber(info.inSync);
     for (const RM_ETS_PG& groups : {info.operational, info.configured}) {
-        out.number(groups.groupCount);
-        out.number(groups.groupCount);
-        out.bytes(groups.PgBitMap, 8);
-        out.bytes(groups.PgBandwidth, 8);
+        out.writeNumber(groups.groupCount);
+        out.writeNumber(groups.groupCount);
+        out.writeBytes(groups.PgBitMap, 8);
+        out.writeBytes(groups.PgBandwidth, 8);
     }
     for (const uint8_t* row : {info.priorities, info.fixed, info.fixed2})
-        out.bytes(row, 8);
+        out.writeBytes(row, 8);
 }
-static const Handler groups(0x135, tellGroups);
+static const Handler groups(0x135, replyGroups);
 
 static void setGroups(const Request& request, Reply& reply)
 {
@@ -115,29 +115,30 @@ static void setGroups(const Request& request, Reply& reply)
 }
 static const Handler newGroups(0x136, setGroups);
 
-// 0x137: the fabric's name stands before that of the switch, and the reply is filled up to 144 bytes.
-static void tellFip(const Request& request, Reply& reply)
+// Request 0x137: on the network, the name of the fabric precedes the name of the switch, unlike in the record of the
+// library. The payload has at least 40 bytes.
+static void replyFip(const Request& request, Reply& reply)
 {
     RM_CHIP_FIP_PARAMS params{};
     if (const RM_STATUS status = LRM_GetFcoeFipParams(request.name(4), &params))
         return reply.refuseWith(status);
     Fields out(reply);
-    out.number(params.version);
-    out.number(params.FipMode, 1);
+    out.writeNumber(params.version);
+    out.writeNumber(params.FipMode, 1);
     if (params.FipMode == 1) {
-        out.bytes(params.on.FabricName.wwn, 8);
-        out.bytes(params.on.SwitchName.wwn, 8);
-        out.number(params.on.supportedAddressing, 1);
-        out.number(params.on.preferredAddressing, 1);
-        out.number(params.on.value, 2);
-        out.number(params.on.VlanId, 2);
+        out.writeBytes(params.on.FabricName.wwn, 8);
+        out.writeBytes(params.on.SwitchName.wwn, 8);
+        out.writeNumber(params.on.supportedAddressing, 1);
+        out.writeNumber(params.on.preferredAddressing, 1);
+        out.writeNumber(params.on.value, 2);
+        out.writeNumber(params.on.VlanId, 2);
     } else {
-        out.number(params.off.FcMap);
-        out.number(params.off.value, 2);
+        out.writeNumber(params.off.FcMap);
+        out.writeNumber(params.off.value, 2);
     }
     out.padTo(40);
 }
-static const Handler fip(0x137, tellFip);
+static const Handler fip(0x137, replyFip);
 
 static void setFip(const Request& request, Reply& reply)
 {
@@ -151,43 +152,45 @@ static void setFip(const Request& request, Reply& reply)
 }
 static const Handler newFip(0x138, setFip);
 
-// 0x139: the room stands at byte 20. When it is too small, the count goes back alone.
-static void tellForwarders(const Request& request, Reply& reply)
+// Request 0x139: byte 20 contains the capacity of the caller's list. If the list is too small, the reply only contains
+// the number of entries.
+static void replyForwarderList(const Request& request, Reply& reply)
 {
-    alignas(RM_CHIP_FCF_LIST) uint8_t room[sizeof(RM_CHIP_FCF_LIST) + 256 * sizeof(RM_CHIP_FCF_ENTRY)] = {};
-    auto* const list = reinterpret_cast<RM_CHIP_FCF_LIST*>(room);
+    alignas(RM_CHIP_FCF_LIST) uint8_t buffer[sizeof(RM_CHIP_FCF_LIST) + 256 * sizeof(RM_CHIP_FCF_ENTRY)] = {};
+    auto* const list = reinterpret_cast<RM_CHIP_FCF_LIST*>(buffer);
     list->count = std::min(request.number(20), 256u);
     const RM_STATUS status = LRM_GetFcfList(request.name(4), list);
     if (status && status != RM_STATUS_ERROR_MORE_DATA)
         return reply.refuseWith(status);
     Fields out(reply);
-    out.count(list->count);
+    out.writeCount(list->count);
     if (status)
         return;
-    out.number(list->value);
+    out.writeNumber(list->value);
     for (const RM_CHIP_FCF_ENTRY& entry : std::span(list->entries, list->count)) {
-        out.bytes(entry.Mac, 6);
-        out.number(entry.value, 2);
-        out.bytes(entry.name.wwn, 8);
-        out.bytes(entry.name2.wwn, 8);
-        out.number(entry.value2);
-        out.number(entry.value3);
-        out.number(entry.value4, 2);
-        out.number(entry.value5, 2);
-        out.number(entry.value7);
-        out.number(entry.value6, 2);
+        out.writeBytes(entry.Mac, 6);
+        out.writeNumber(entry.value, 2);
+        out.writeBytes(entry.name.wwn, 8);
+        out.writeBytes(entry.name2.wwn, 8);
+        out.writeNumber(entry.value2);
+        out.writeNumber(entry.value3);
+        out.writeNumber(entry.value4, 2);
+        out.writeNumber(entry.value5, 2);
+        out.writeNumber(entry.value7);
+        out.writeNumber(entry.value6, 2);
     }
 }
-static const Handler forwarders(0x139, tellForwarders);
+static const Handler forwarders(0x139, replyForwarderList);
 
-// ---- Orders
+// ---- Order of the test
 
-// Much quicker than adapterctl, for those who go through all commands.
-static std::string refuseCommand(const std::string& passing)
+// Makes one command to the chip fail after this number of other commands. This order is much faster than the program
+// adapterctl, and so suits tests that let each command of a sequence fail.
+static std::string refuseOneCommand(const std::string& commandsBefore)
 {
-    sim::injectFault({.call = sim::CHIP_CALL, .skip = uint32_t(std::stoul(passing)), .status = 9});
+    sim::injectFault({.call = sim::CHIP_CALL, .skip = uint32_t(std::stoul(commandsBefore)), .status = 9});
     return "ok";
 }
-static const Query refusalOrder("chip-refuses", refuseCommand);
+static const Query refusalOrder("chip-refuses", refuseOneCommand);
 
 }  // namespace agent

@@ -1,4 +1,4 @@
-// Firmware downloads, from the repository to the adapters of this host.
+// Requests for firmware downloads from the repository to the adapters of this host.
 #include <unistd.h>
 
 #include <map>
@@ -11,19 +11,22 @@
 
 namespace agent {
 
-// Empty for a name that is none. A host with a read-only root has its files where it is told.
-static std::string pathOf(const std::string& name)
+// Returns the path of a firmware file, or an empty string if the name is not valid. On a host with a read-only root
+// file system, the request contains a full path, because the host has no repository.
+static std::string findFirmwareFile(const std::string& name)
 {
     return IsReadOnlyFS() && name.starts_with('/') ? name : repositoryPath(name);
 }
 
 static RM_STATUS download(HBA_NAME port, const std::string& name)
 {
-    return pathOf(name).empty() ? RM_STATUS_ERROR_OPENING_RESOURCE : LRM_DownloadFirmware(port, name.c_str(), 0);
+    return findFirmwareFile(name).empty() ? RM_STATUS_ERROR_OPENING_RESOURCE
+                                          : LRM_DownloadFirmware(port, name.c_str(), 0);
 }
 
-// The older requests have codes of their own, and only for some statuses.
-static void answerWithCode(Reply& reply, RM_STATUS status)
+// Older download requests use codes of their own in place of a status. Statuses without such a code are sent as
+// FAILED.
+static void replyWithCode(Reply& reply, RM_STATUS status)
 {
     constexpr uint8_t FAILED = 0x03;
     static const std::map<RM_STATUS, uint8_t> CODES = {
@@ -35,37 +38,40 @@ static void answerWithCode(Reply& reply, RM_STATUS status)
         reply.refuse(VENDOR_SPECIFIC, 0, CODES.contains(status) ? CODES.at(status) : FAILED);
 }
 
-// 0x123: flags at byte 4, the port at 8, the file's name at 56. The FCoE chip's status goes back as it is.
-static void downloadAtOnce(const Request& request, Reply& reply)
+// Request 0x123: byte 4 contains flags, byte 8 the port, byte 56 the name of the file. The status of a download to the
+// FCoE chip is sent unchanged at byte 4.
+static void downloadDirectly(const Request& request, Reply& reply)
 {
     constexpr uint8_t STATUS_FOLLOWS = 0x17;
     const uint32_t flags = request.number(4);
     if (!(flags & DOWNLOAD_TO_CHIP))
-        return answerWithCode(reply, download(request.name(8), request.text(56)));
-    if (const RM_STATUS status = LRM_ZozoviDownload(request.name(8), pathOf(request.text(56)).c_str(), flags)) {
+        return replyWithCode(reply, download(request.name(8), request.text(56)));
+    if (const RM_STATUS status =
+            LRM_ZozoviDownload(request.name(8), findFirmwareFile(request.text(56)).c_str(), flags)) {
         reply.refuse(VENDOR_SPECIFIC, 0, STATUS_FOLLOWS);
-        reply.number(4, status);
+        reply.writeNumber(4, status);
     }
 }
-static const Handler downloadHandler(0x123, downloadAtOnce);
+static const Handler downloadHandler(0x123, downloadDirectly);
 
-// 0x126: the port at byte 16, the file's name at 64.
-static void upgrade(const Request& request, Reply& reply)
+// Request 0x126: byte 16 contains the port, byte 64 the name of the file.
+static void upgradeFirmware(const Request& request, Reply& reply)
 {
-    answerWithCode(reply, download(request.name(16), request.text(64)));
+    replyWithCode(reply, download(request.name(16), request.text(64)));
 }
-static const Handler upgradeHandler(0x126, upgrade);
+static const Handler upgradeHandler(0x126, upgradeFirmware);
 
-// 0x12C: as a test, whose handle goes back at byte 4. The length of the file's name stands at byte 28, the name at 32.
+// Request 0x12C starts the download as a diagnostic test, and returns the handle of the test at byte 4. Byte 28 of the
+// request contains the length of the file name, byte 32 the name.
 static void downloadAsTest(const Request& request, Reply& reply)
 {
-    const std::string path = pathOf(request.text(32, request.number(28)));
+    const std::string path = findFirmwareFile(request.text(32, request.number(28)));
     if (access(path.c_str(), R_OK) != 0)
         return reply.refuseWith(RM_STATUS_ERROR_OPENING_RESOURCE);
     uint32_t handle = 0;
     if (const RM_STATUS status = _IntDiagDownloadFW(request.name(8), path.c_str(), request.number(24), &handle))
         return reply.refuseWith(status);
-    reply.number(4, handle);
+    reply.writeNumber(4, handle);
 }
 static const Handler downloadAsTestHandler(0x12C, downloadAsTest);
 

@@ -1,4 +1,4 @@
-// This host among others.
+// Requests that concern the host itself: registration for management, and addresses.
 #include <algorithm>
 #include <set>
 
@@ -8,40 +8,41 @@
 
 namespace agent {
 
-static std::set<std::string> registered;
+static std::set<std::string> registeredHosts;
 
-// 0x460: the host named at byte 12 comes under the management of this one, or leaves it when byte 8 says so.
+// Request 0x460 registers the host whose name is at byte 12. If byte 8 is not 0, the request removes the registration.
 static void registerHost(const Request& request, Reply&)
 {
     const std::string name = request.text(12, 64);
     if (request.byte(8))
-        registered.erase(name);
+        registeredHosts.erase(name);
     else
-        registered.insert(name);
+        registeredHosts.insert(name);
 }
 static const Handler registration(0x460, registerHost);
 
-static std::string registeredHosts(const std::string&)
+static std::string formatRegisteredHosts(const std::string&)
 {
     std::string text;
-    for (const std::string& name : registered)
+    for (const std::string& name : registeredHosts)
         text += name + '\n';
     return text;
 }
-static const Query hostsQuestion("hosts", registeredHosts);
+static const Query hostsQuery("hosts", formatRegisteredHosts);
 
-// 0x461: the addresses of this host, their number at byte 8, records of 20 bytes from byte 12.
+// Request 0x461: the reply contains the number of addresses at byte 8, and a record of 20 bytes for each address from
+// byte 12 on.
 static void listAddresses(const Request&, Reply& reply)
 {
     constexpr size_t RECORD_SIZE = 20;
     RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES];
     const int count = RizGetLocalHostAddrs(0, addresses);
-    reply.count(8, uint32_t(count));
+    reply.writeCount(8, uint32_t(count));
     for (int i = 0; i < count; ++i) {
         uint8_t record[RECORD_SIZE] = {};
         std::copy_n(addresses[i].address, 16, record);
         record[18] = addresses[i].flags;
-        reply.bytes(12 + RECORD_SIZE * size_t(i), record, sizeof record);
+        reply.writeBytes(12 + RECORD_SIZE * size_t(i), record, sizeof record);
     }
 }
 static const Handler addresses(0x461, listAddresses);

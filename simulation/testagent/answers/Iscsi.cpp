@@ -1,4 +1,5 @@
-// iSCSI on hosts without converged adapters: an initiator, and invented targets, as many as a port's setting says.
+// Requests for iSCSI on hosts without converged adapters. The initiator and its targets are invented. The setting
+// "iscsi-targets" of a port is the number of targets.
 #include <algorithm>
 #include <cstring>
 
@@ -7,8 +8,9 @@
 
 namespace agent {
 
-// 0x301: targets of the port at byte 16, from the one on that byte 8 says. The reply tells their number at byte 4, at 8
-// whether more follow, at 12 how many it holds.
+// Request 0x301: byte 8 contains the index of the first target to send, byte 16 the port. The reply contains the
+// number of all targets at byte 4, whether more targets follow at byte 8, and the number of targets in this reply at
+// byte 12.
 static void listTargets(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 17, ENTRY_SIZE = 516;
@@ -18,32 +20,33 @@ static void listTargets(const Request& request, Reply& reply)
         return reply.refuseWith(RM_STATUS_ERROR_INVALID_HANDLE);
     const auto total = uint32_t(port->settingNumber("iscsi-targets"));
     const uint32_t first = std::min(request.number(8), total), end = std::min(first + PAGE, total);
-    reply.count(4, total);
-    reply.number(8, end < total);
-    reply.number(12, end - first);
-    reply.number(16, 0x01020304);
+    reply.writeCount(4, total);
+    reply.writeNumber(8, end < total);
+    reply.writeNumber(12, end - first);
+    reply.writeNumber(16, 0x01020304);
     for (uint32_t i = first; i < end; ++i) {
         const size_t entry = 20 + (i - first) * ENTRY_SIZE;
-        reply.text(entry, "iqn.2001-04.com.example:storage" + std::to_string(i), 256);
-        reply.text(entry + 256, "Storage " + std::to_string(i), 256);
+        reply.writeText(entry, "iqn.2001-04.com.example:storage" + std::to_string(i), 256);
+        reply.writeText(entry + 256, "Storage " + std::to_string(i), 256);
         const uint8_t state[4] = {i == 0 ? CONNECTED : uint8_t(0)};
-        reply.bytes(entry + 512, state, sizeof state);
+        reply.writeBytes(entry + 512, state, sizeof state);
     }
 }
 static const Handler targets(0x301, listTargets);
 
-// 0x302: default login options at byte 8, then the initiator: its name, alias and default name, and more.
-static void tellInitiator(const Request&, Reply& reply)
+// Request 0x302: the reply contains the default login options at byte 8. The data of the initiator follow: its name,
+// alias, default name and other fields.
+static void replyInitiator(const Request&, Reply& reply)
 {
     constexpr size_t OPTIONS = 8, OPTIONS_SIZE = 29, INITIATOR = 44, INITIATOR_SIZE = 2316;
-    reply.zeros(OPTIONS, OPTIONS_SIZE);
-    reply.number(OPTIONS + 4, 8);  // connections of a session
-    reply.zeros(INITIATOR, INITIATOR_SIZE);
-    reply.text(INITIATOR, "iqn.2001-04.com.example:initiator", 256);
-    reply.text(INITIATOR + 256, "Initiator", 256);
-    reply.text(INITIATOR + 512, "iqn.2001-04.com.example:default", 256);
-    reply.number(INITIATOR + 772, 1);  // one-way CHAP
+    reply.writeZeros(OPTIONS, OPTIONS_SIZE);
+    reply.writeNumber(OPTIONS + 4, 8);  // maximum number of connections in a session
+    reply.writeZeros(INITIATOR, INITIATOR_SIZE);
+    reply.writeText(INITIATOR, "iqn.2001-04.com.example:initiator", 256);
+    reply.writeText(INITIATOR + 256, "Initiator", 256);
+    reply.writeText(INITIATOR + 512, "iqn.2001-04.com.example:default", 256);
+    reply.writeNumber(INITIATOR + 772, 1);  // one-way CHAP
 }
-static const Handler initiator(0x302, tellInitiator);
+static const Handler initiator(0x302, replyInitiator);
 
 }  // namespace agent

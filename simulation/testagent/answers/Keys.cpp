@@ -3,14 +3,14 @@
 
 namespace agent {
 
-// 0x441: a key for one secured request, from byte 8.
+// Request 0x441 creates a key for one request with secure management. The reply contains the key at byte 8.
 static void issueKey(const Request&, Reply& reply)
 {
     uint8_t key[4];
     if (RM_STATUS status = SM_GetSecureRequestKey(2, key))
         reply.refuseWith(status);
     else
-        reply.bytes(8, key, sizeof key);
+        reply.writeBytes(8, key, sizeof key);
 }
 static const Handler key(0x441, issueKey);
 

@@ -1,4 +1,4 @@
-// Trunks, transceivers and the flash part.
+// Requests for trunks, transceivers and the flash chip.
 #include <algorithm>
 
 #include "RmParams.h"
@@ -10,46 +10,51 @@ namespace agent {
 
 // ---- Trunks
 
-// 0x760: the mode at byte 4, the port at 8.
+// Request 0x760: byte 4 contains the mode, byte 8 the port.
 static void setTrunkMode(const Request& request, Reply& reply)
 {
-    reply.refuseInByteOnFailure(LRM_SetTrunkMode(request.name(8), int(request.number(4))));
+    reply.refuseInVendorByteOnFailure(LRM_SetTrunkMode(request.name(8), int(request.number(4))));
 }
-static const Handler mode(0x760, setTrunkMode);
+static const Handler trunkMode(0x760, setTrunkMode);
 
-// 0x761: the port at byte 8; eleven words go back from byte 8, then the link map.
-static void tellTrunks(const Request& request, Reply& reply)
+// Request 0x761: byte 8 contains the port. The reply contains eleven words from byte 8 on, and the link map after
+// them.
+static void replyTrunks(const Request& request, Reply& reply)
 {
     RM_TRUNK_INFO info{.version = 2};
     if (const RM_STATUS status = LRM_GetTrunkInfo(request.name(8), &info))
         return reply.refuseWith(status);
     convertByteOrder(&info, {{0, 4, 11}});
-    reply.bytes(8, &info, 76);
-    reply.count(32, __builtin_bswap32(info.trunkCount));
+    reply.writeBytes(8, &info, 76);
+    reply.writeCount(32, __builtin_bswap32(info.trunkCount));
 }
-static const Handler trunks(0x761, tellTrunks);
+static const Handler trunks(0x761, replyTrunks);
 
-// 0x775: the port at byte 4.
-static void tellFlashPart(const Request& request, Reply& reply)
+// Request 0x775: byte 4 contains the port.
+static void replyFlashPart(const Request& request, Reply& reply)
 {
     int32_t id = 0;
     if (const RM_STATUS status = LRM_GetFlashPart(request.name(4), &id))
         return reply.refuseWith(status);
-    reply.number(8, uint32_t(id));
+    reply.writeNumber(8, uint32_t(id));
 }
-static const Handler flashPart(0x775, tellFlashPart);
+static const Handler flashPart(0x775, replyFlashPart);
 
-// ---- Transceivers: the port at byte 4. Always an accept, with the status at byte 4 and the length of a record at 8.
+// ---- Transceivers. Byte 4 of the request contains the port. The reply is always an accept. It contains the status at
+// byte 4 and the length of one record at byte 8.
 
-static void putTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
+static constexpr size_t TRANSCEIVER_SIZE = 948;  // bytes of a record that are sent
+
+static void writeTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
 {
     convertByteOrder(&data, {{68, 2}, {296, 2, 20}, {392, 2, 5}, {592, 2}, {596, 4, 5}});
-    reply.bytes(offset, &data, 948);
+    reply.writeBytes(offset, &data, TRANSCEIVER_SIZE);
 }
 
-// The module in the port of a converged function, an invented one without its pages. Its serial number is that of the
-// adapter and the number of the port; it is as warm as the controller. A 10GBASE-T port has none.
-static RM_STATUS readModule(const Function& function, RM_SFF_DATA& data)
+// Fills in an invented transceiver for a port of a converged adapter. Its serial number consists of the serial number
+// of the adapter and the number of the port. Its temperature is that of the controller. Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for a port without a transceiver, such as 10GBASE-T.
+static RM_STATUS inventTransceiver(const Function& function, RM_SFF_DATA& data)
 {
     if (!function.port.text("InterfaceType").starts_with("SFP"))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -74,20 +79,21 @@ static RM_STATUS readModule(const Function& function, RM_SFF_DATA& data)
     return RM_STATUS_OK;
 }
 
-// 0x1FE
-static void tellTransceiver(const Request& request, Reply& reply)
+// Request 0x1FE returns the data of one transceiver.
+static void replyTransceiver(const Request& request, Reply& reply)
 {
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
     const Function* function = findFunction(request.name(4));
-    reply.number(4, function ? readModule(*function, data) : LRM_GetSffData(request.name(4), &data, &size));
-    reply.number(8, 948);
-    putTransceiver(reply, 12, data);
+    reply.writeNumber(4, function ? inventTransceiver(*function, data) : LRM_GetSffData(request.name(4), &data, &size));
+    reply.writeNumber(8, TRANSCEIVER_SIZE);
+    writeTransceiver(reply, 12, data);
 }
-static const Handler transceiver(0x1FE, tellTransceiver);
+static const Handler transceiver(0x1FE, replyTransceiver);
 
-// 0x1FD: the number of lanes at byte 12, least significant byte first. The reply has room for two at least.
-static void tellLanes(const Request& request, Reply& reply)
+// Request 0x1FD returns the data for each lane of a trunk. Byte 12 of the reply contains the number of lanes,
+// little-endian. The reply always has space for at least two lanes.
+static void replyLanes(const Request& request, Reply& reply)
 {
     RM_TRUNK_INFO trunk{};
     RM_TRUNKED_SFF_DATA data{};
@@ -97,12 +103,12 @@ static void tellLanes(const Request& request, Reply& reply)
         data.laneCount = 2 * trunk.trunkMode;
         status = LRM_GetTrunkedSffData(request.name(4), &trunk, &data, &size);
     }
-    reply.number(4, status);
-    reply.number(8, 948);
-    reply.numberLe(12, data.laneCount + orders().extraCount);
+    reply.writeNumber(4, status);
+    reply.writeNumber(8, TRANSCEIVER_SIZE);
+    reply.writeNumberLe(12, data.laneCount + orders().extraCount);
     for (uint32_t lane = 0; lane < std::max(data.laneCount, 2u); ++lane)
-        putTransceiver(reply, 16 + 948 * lane, data.lanes[lane]);
+        writeTransceiver(reply, 16 + TRANSCEIVER_SIZE * lane, data.lanes[lane]);
 }
-static const Handler lanes(0x1FD, tellLanes);
+static const Handler lanes(0x1FD, replyLanes);
 
 }  // namespace agent

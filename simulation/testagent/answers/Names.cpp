@@ -1,53 +1,54 @@
-// The names of ports. A refusal has its status in the explanation; the status of the names stands at byte 4 either way.
+// Requests for the names of ports. Byte 4 of each reply contains the status of the names, also if the request is
+// refused. A refusal contains its own status in the explanation byte.
 #include "RmNames.h"
 #include "simulation/testagent/Handlers.h"
 
 namespace agent {
 
-static void answer(Reply& reply, RM_STATUS status, uint32_t word)
+static void replyStatus(Reply& reply, RM_STATUS status, uint32_t nameStatus)
 {
-    reply.number(4, word);
+    reply.writeNumber(4, nameStatus);
     if (status)
         reply.refuse(VENDOR_SPECIFIC, statusByte(status));
 }
 
-// 0x1F7: the port at byte 4.
-static void tellNameCapability(const Request& request, Reply& reply)
+// Request 0x1F7: byte 4 contains the port.
+static void replyNameCapability(const Request& request, Reply& reply)
 {
     uint32_t capability = 0;
     const RM_STATUS status = LRM_GetWWNCapability(request.name(4), &capability);
-    answer(reply, status, capability);
+    replyStatus(reply, status, capability);
 }
-static const Handler capability(0x1F7, tellNameCapability);
+static const Handler capability(0x1F7, replyNameCapability);
 
-// 0x1F8: the kind at byte 4, the port at 8; the names go back at 8 and 16.
-static void tellNames(const Request& request, Reply& reply)
+// Request 0x1F8: byte 4 contains the kind of names, byte 8 the port. The reply contains the names at bytes 8 and 16.
+static void replyNames(const Request& request, Reply& reply)
 {
     HBA_NAME wwpn{}, wwnn{};
-    RM_WWN_STATUS told = 0;
-    const RM_STATUS status = LRM_ReadWWN(request.name(8), request.number(4), &wwpn, &wwnn, &told);
-    answer(reply, status, told);
-    reply.bytes(8, &wwpn, 8);
-    reply.bytes(16, &wwnn, 8);
+    RM_WWN_STATUS nameStatus = 0;
+    const RM_STATUS status = LRM_ReadWWN(request.name(8), request.number(4), &wwpn, &wwnn, &nameStatus);
+    replyStatus(reply, status, nameStatus);
+    reply.writeBytes(8, &wwpn, 8);
+    reply.writeBytes(16, &wwnn, 8);
 }
-static const Handler names(0x1F8, tellNames);
+static const Handler names(0x1F8, replyNames);
 
-// 0x1F9: the kind at byte 4, the new names at 8 and 16, the port at 24.
+// Request 0x1F9: byte 4 contains the kind of names, bytes 8 and 16 the new names, byte 24 the port.
 static void changeNames(const Request& request, Reply& reply)
 {
-    RM_WWN_STATUS told = 0;
+    RM_WWN_STATUS nameStatus = 0;
     const RM_STATUS status =
-        LRM_ChangeWWN(request.name(24), request.name(8), request.name(16), request.number(4), &told);
-    answer(reply, status, told);
+        LRM_ChangeWWN(request.name(24), request.name(8), request.name(16), request.number(4), &nameStatus);
+    replyStatus(reply, status, nameStatus);
 }
 static const Handler change(0x1F9, changeNames);
 
-// 0x1FA: the kind at byte 4, the port at 8.
+// Request 0x1FA: byte 4 contains the kind of names, byte 8 the port.
 static void restoreNames(const Request& request, Reply& reply)
 {
-    RM_WWN_STATUS told = 0;
-    const RM_STATUS status = LRM_RestoreWWN(request.name(8), request.number(4), &told);
-    answer(reply, status, told);
+    RM_WWN_STATUS nameStatus = 0;
+    const RM_STATUS status = LRM_RestoreWWN(request.name(8), request.number(4), &nameStatus);
+    replyStatus(reply, status, nameStatus);
 }
 static const Handler restore(0x1FA, restoreNames);
 

@@ -1,4 +1,4 @@
-// Parameters of the firmware and of the driver.
+// Requests for the parameters of the firmware and of the driver.
 #include <algorithm>
 #include <cstring>
 
@@ -7,21 +7,22 @@
 
 namespace agent {
 
-static constexpr size_t LIST = 8;  // where records begin
+static constexpr size_t LIST_OFFSET = 8;  // of the first record in a reply
+static constexpr uint32_t DRIVER_PARAM_SIZE = 132, FW_PARAM_SIZE = 128;
 
-// ---- Driver: 132 bytes each
+// ---- Driver parameters
 
 using ReadDriverParams = RM_STATUS (*)(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 
-static void putDriverParam(Reply& reply, size_t offset, const RM_DriverParam& param)
+static void writeDriverParam(Reply& reply, size_t offset, const RM_DriverParam& param)
 {
-    reply.bytes(offset, param.name, 32);
-    reply.number(offset + 32, param.low);
-    reply.number(offset + 36, param.high);
-    reply.number(offset + 40, param.defaultValue);
-    reply.number(offset + 44, param.current);
-    reply.number(offset + 48, uint32_t(param.flags) << 16 | param.activation);
-    reply.bytes(offset + 52, param.help, 80);
+    reply.writeBytes(offset, param.name, 32);
+    reply.writeNumber(offset + 32, param.low);
+    reply.writeNumber(offset + 36, param.high);
+    reply.writeNumber(offset + 40, param.defaultValue);
+    reply.writeNumber(offset + 44, param.current);
+    reply.writeNumber(offset + 48, uint32_t(param.flags) << 16 | param.activation);
+    reply.writeBytes(offset + 52, param.help, 80);
 }
 
 template <ReadDriverParams READ>
@@ -32,12 +33,12 @@ static void listDriverParams(const Request& request, Reply& reply)
     if (const RM_STATUS status = READ(request.name(8), params, &count))
         return reply.refuseWith(status);
     for (uint32_t i = 0; i < count; ++i)
-        putDriverParam(reply, LIST + 132 * i, params[i]);
+        writeDriverParam(reply, LIST_OFFSET + DRIVER_PARAM_SIZE * i, params[i]);
 }
-static const Handler ofPort(0x107, listDriverParams<LRM_GetDriverParams>);
-static const Handler global(0x108, listDriverParams<LRM_GetDriverParamsGlobal>);
+static const Handler driverParamsOfPort(0x107, listDriverParams<LRM_GetDriverParams>);
+static const Handler globalDriverParams(0x108, listDriverParams<LRM_GetDriverParamsGlobal>);
 
-// 0x117: flags, port, host, then "name=value".
+// Request 0x117: the payload contains flags, the port, the host, and the text "name=value".
 static void setDriverParam(const Request& request, Reply& reply)
 {
     const int flags = int(request.number(4));
@@ -46,34 +47,35 @@ static void setDriverParam(const Request& request, Reply& reply)
 }
 static const Handler setDriver(0x117, setDriverParam);
 
-// ---- Firmware: 128 bytes each
+// ---- Firmware parameters
 
-static void putFwParam(Reply& reply, size_t offset, const RM_FwParam& param)
+static void writeFwParam(Reply& reply, size_t offset, const RM_FwParam& param)
 {
-    reply.bytes(offset, param.name, 24);
-    reply.number(offset + 24, uint32_t(param.minimum));
-    reply.number(offset + 28, uint32_t(param.maximum));
-    reply.number(offset + 32, uint32_t(param.defaultValue));
-    reply.number(offset + 36, uint32_t(param.value));
-    reply.number(offset + 40, param.activation << 16);
-    reply.number(offset + 44, uint32_t(param.status));
-    reply.bytes(offset + 48, param.text, 80);
+    reply.writeBytes(offset, param.name, 24);
+    reply.writeNumber(offset + 24, uint32_t(param.minimum));
+    reply.writeNumber(offset + 28, uint32_t(param.maximum));
+    reply.writeNumber(offset + 32, uint32_t(param.defaultValue));
+    reply.writeNumber(offset + 36, uint32_t(param.value));
+    reply.writeNumber(offset + 40, param.activation << 16);
+    reply.writeNumber(offset + 44, uint32_t(param.status));
+    reply.writeBytes(offset + 48, param.text, 80);
 }
 
-// 0x18B
+// Request 0x18B: byte 8 contains the port.
 static void listFwParams(const Request& request, Reply& reply)
 {
-    RM_FwParam params[9] = {};
-    uint32_t count = 9;
+    constexpr uint32_t MAX_FW_PARAMS = 9;
+    RM_FwParam params[MAX_FW_PARAMS] = {};
+    uint32_t count = MAX_FW_PARAMS;
     if (const RM_STATUS status = LRM_GetFwParams(request.name(8), params, &count))
         return reply.refuseWith(status);
     for (uint32_t i = 0; i < count; ++i)
-        putFwParam(reply, LIST + 128 * i, params[i]);
+        writeFwParam(reply, LIST_OFFSET + FW_PARAM_SIZE * i, params[i]);
 }
 static const Handler firmware(0x18B, listFwParams);
 
-// 0x18A: the port at byte 4, a record at 20, of which name and value count. What activates the change goes back at byte
-// 4, least significant byte first.
+// Request 0x18A: byte 4 contains the port, byte 20 a record of which only the name and the value are used. Byte 4 of
+// the reply contains what makes the change take effect, little-endian.
 static void setFwParam(const Request& request, Reply& reply)
 {
     constexpr size_t RECORD = 20;
@@ -83,7 +85,7 @@ static void setFwParam(const Request& request, Reply& reply)
     const RM_STATUS status = LRM_SetFwParam(request.name(4), &param);
     if (status)
         reply.refuseWith(status);
-    reply.number(4, param.activation << 24);
+    reply.writeNumber(4, param.activation << 24);
 }
 static const Handler setFirmware(0x18A, setFwParam);
 

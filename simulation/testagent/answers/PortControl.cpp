@@ -1,4 +1,4 @@
-// Ports are restarted, taken out of service and asked for their state.
+// Requests that restart ports, take them out of service, or read the version of the driver library.
 #include <cstdio>
 
 #include "RmPortControl.h"
@@ -7,40 +7,42 @@
 
 namespace agent {
 
-// 0x124: the port stands at byte 8. An unknown one has a code of its own.
+// Request 0x124: byte 8 contains the port. The library expects a special code for an unknown port.
 static void resetPort(const Request& request, Reply& reply)
 {
-    constexpr RM_STATUS UNKNOWN_PORT_SENT = 16;
+    constexpr RM_STATUS UNKNOWN_PORT = 16;
     const RM_STATUS status = LRM_ResetHBA(request.name(8), int(request.number(4)));
     if (status)
-        reply.refuseWith(status == RM_STATUS_ERROR_WWN_FORMAT ? UNKNOWN_PORT_SENT : status);
+        reply.refuseWith(status == RM_STATUS_ERROR_WWN_FORMAT ? UNKNOWN_PORT : status);
 }
 static const Handler reset(0x124, resetPort);
 
-// 0x431: in or out of service at byte 8, the port at 12; what activates the change goes back at byte 8.
+// Request 0x431: byte 8 contains 0 to take the port out of service or 1 to put it back, byte 12 the port. Byte 8 of
+// the reply contains what makes the change take effect.
 static void enablePort(const Request& request, Reply& reply)
 {
     uint8_t activation = 0;
     if (const RM_STATUS status = LRM_SetPortEnabled(request.name(12), int(request.number(8)), &activation))
         return reply.refuseWith(status);
-    reply.number(8, activation);
+    reply.writeNumber(8, activation);
 }
 static const Handler enable(0x431, enablePort);
 
-// 0x152: no port, only a value at byte 8.
-static void tellStatus(const Request&, Reply&) {}
-static const Handler status(0x152, tellStatus);
+// Request 0x152 contains no port. An accept without data is enough.
+static void acceptStatusRequest(const Request&, Reply&) {}
+static const Handler status(0x152, acceptStatusRequest);
 
-// 0x183: two numbers from byte 4 and a status.
-static void tellDriverLibrary(const Request&, Reply& reply)
+// Request 0x183: the reply contains the two parts of the version of the driver library from byte 4 on, and then a
+// status.
+static void replyDriverLibraryVersion(const Request&, Reply& reply)
 {
     char text[256] = "";
-    uint32_t first = 0, second = 0;
-    const bool isKnown = KDL_GetLibVer(text) == KDL_OK && sscanf(text, "%u.%u", &first, &second) == 2;
-    reply.number(4, first);
-    reply.number(8, second);
-    reply.number(12, isKnown ? RM_STATUS_OK : RM_STATUS_ERROR);
+    uint32_t major = 0, minor = 0;
+    const bool isValid = KDL_GetLibVer(text) == KDL_OK && sscanf(text, "%u.%u", &major, &minor) == 2;
+    reply.writeNumber(4, major);
+    reply.writeNumber(8, minor);
+    reply.writeNumber(12, isValid ? RM_STATUS_OK : RM_STATUS_ERROR);
 }
-static const Handler driverLibrary(0x183, tellDriverLibrary);
+static const Handler driverLibrary(0x183, replyDriverLibraryVersion);
 
 }  // namespace agent

@@ -1,4 +1,4 @@
-// The ports of the agent's host.
+// Requests that list and check the ports of this host.
 #include <algorithm>
 #include <memory>
 
@@ -16,49 +16,50 @@ sim::Port* findPort(HBA_NAME name)
     return sim::Store::get() ? sim::Store::get()->findPortByWwpn(name.wwn) : nullptr;
 }
 
-static std::vector<HBA_NAME> realPorts()
+static std::vector<HBA_NAME> listRealPorts()
 {
-    constexpr uint32_t ROOM = 1024;
-    const auto list = std::make_unique<uint64_t[]>(1 + ROOM);  // names of eight bytes behind a head of eight
-    RM_NodeAddrList* found = reinterpret_cast<RM_NodeAddrList*>(list.get());
-    found->count = ROOM;
-    if (LRM_GetAllNodeAddr({}, found) != RM_STATUS_OK)
+    constexpr uint32_t MAX_PORTS = 1024;
+    // The buffer contains 8 bytes for the head of the list, and 8 bytes for each name.
+    const auto buffer = std::make_unique<uint64_t[]>(1 + MAX_PORTS);
+    RM_NodeAddrList* list = reinterpret_cast<RM_NodeAddrList*>(buffer.get());
+    list->count = MAX_PORTS;
+    if (LRM_GetAllNodeAddr({}, list) != RM_STATUS_OK)
         return {};
-    return {found->ports, found->ports + std::min(found->count, ROOM)};
+    return {list->ports, list->ports + std::min(list->count, MAX_PORTS)};
 }
 
-static HBA_NAME inventedPort(uint32_t index)
+static HBA_NAME createInventedName(uint32_t index)
 {
     return {{0x10, 0, 0, 0, 0xFA, 0xCE, uint8_t(index >> 8), uint8_t(index)}};
 }
 
 static bool isInvented(HBA_NAME port)
 {
-    return port == inventedPort(uint32_t(port.wwn[6]) << 8 | port.wwn[7]);
+    return port == createInventedName(uint32_t(port.wwn[6]) << 8 | port.wwn[7]);
 }
 
-static std::vector<HBA_NAME> allPorts()
+static std::vector<HBA_NAME> listAllPorts()
 {
-    std::vector<HBA_NAME> ports = realPorts();
+    std::vector<HBA_NAME> ports = listRealPorts();
     for (const Function& function : functions())
         if (function.kind != FCOE)
             ports.push_back(function.name);
     while (ports.size() < orders().ports)
-        ports.push_back(inventedPort(uint32_t(ports.size())));
+        ports.push_back(createInventedName(uint32_t(ports.size())));
     return ports;
 }
 
-// 0x182: their number at byte 4, their names from byte 12.
+// Request 0x182: the reply contains the number of ports at byte 4, and their names from byte 12 on.
 static void listPorts(const Request&, Reply& reply)
 {
-    const std::vector<HBA_NAME> names = allPorts();
-    reply.count(4, uint32_t(names.size()));
-    reply.number(8, 0);
-    reply.bytes(12, names.data(), names.size() * sizeof(HBA_NAME));
+    const std::vector<HBA_NAME> names = listAllPorts();
+    reply.writeCount(4, uint32_t(names.size()));
+    reply.writeNumber(8, 0);
+    reply.writeBytes(12, names.data(), names.size() * sizeof(HBA_NAME));
 }
-static const Handler list(0x182, listPorts);
+static const Handler portList(0x182, listPorts);
 
-// 0x151: does the port of the name at byte 8 answer?
+// Request 0x151 checks whether the port at byte 8 exists and works. Invented ports always work.
 static void queryPort(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);

@@ -1,4 +1,5 @@
-// Product data. Those of NIC and iSCSI functions stand in the tree, as texts of hexadecimal digits.
+// Requests for product data. The product data of NIC and iSCSI functions are stored in the description of the
+// converged adapters, as hexadecimal text.
 #include "rmapi/adapters/boards/ProductData.h"
 
 #include <algorithm>
@@ -7,35 +8,36 @@
 
 namespace agent {
 
-static constexpr size_t DATA = 108;  // of the whole reply, whatever its header
+static constexpr size_t DATA_POSITION = 108;  // position in the whole message, for short and long headers
 
-static RM_STATUS readTree(const Function& function, bool ofUnit, Bytes& data, uint32_t& length)
+static RM_STATUS readFromDescription(const Function& function, bool isUnitData, Bytes& data, uint32_t& length)
 {
-    const std::string stem = ofUnit ? "FRUVPD/FRUVPDData" : "VPD/VPDData";
-    const Node& node = ofUnit ? function.controller : function.node;
-    if (!node.hasProperty(stem + "0"))
+    const std::string propertyPrefix = isUnitData ? "FRUVPD/FRUVPDData" : "VPD/VPDData";
+    const Node& node = isUnitData ? function.controller : function.node;
+    if (!node.hasProperty(propertyPrefix + "0"))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     std::string digits;
-    for (int i = 0; node.hasProperty(stem + std::to_string(i)); ++i)
-        digits += node.text(stem + std::to_string(i));
+    for (int i = 0; node.hasProperty(propertyPrefix + std::to_string(i)); ++i)
+        digits += node.text(propertyPrefix + std::to_string(i));
     for (size_t i = 0; i < std::min(digits.size() / 2, data.size()); ++i)
         data[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
-    return ofUnit ? CRM_ConvertFRUVPD(data.data(), &length) : CRM_ConvertVPD(data.data(), int(length));
+    return isUnitData ? CRM_ConvertFRUVPD(data.data(), &length) : CRM_ConvertVPD(data.data(), int(length));
 }
 
 static RM_STATUS readEntries(HBA_NAME port, int32_t kind, Bytes& data, uint32_t& length)
 {
     const Function* function = findFunction(port);
     if (function && function->kind != FCOE)
-        return readTree(*function, kind == VPD_KIND_FRU, data, length);
-    // Without the service the library denies an FCoE function the capability, which the agent grants.
+        return readFromDescription(*function, kind == VPD_KIND_FRU, data, length);
+    // Reads the product data directly. LRM_GetVPDV2() would refuse the request, because the management service does
+    // not run on this host.
     if (function && kind != VPD_KIND_FRU)
         return GetVPD(port, data.data(), &length);
     return LRM_GetVPDV2(port, kind, data.data(), &length);
 }
 
-// An adapter that is too hot is refused with what the buffer holds.
-static Bytes read(HBA_NAME port, int32_t kind, Reply& reply)
+// If the adapter is too hot, the refusal contains the data that were read so far.
+static Bytes readOrRefuse(HBA_NAME port, int32_t kind, Reply& reply)
 {
     Bytes data(RM_VPD_SIZE);
     auto length = uint32_t(data.size());
@@ -46,27 +48,29 @@ static Bytes read(HBA_NAME port, int32_t kind, Reply& reply)
     return data;
 }
 
-// 0x10D: the port stands at byte 4.
-static void tellVpd(const Request& request, Reply& reply)
+// Request 0x10D: byte 4 contains the port.
+static void replyProductData(const Request& request, Reply& reply)
 {
-    const Bytes data = read(request.name(4), VPD_KIND_ADAPTER, reply);
-    reply.bytes(4, data.data(), data.size());
+    const Bytes data = readOrRefuse(request.name(4), VPD_KIND_ADAPTER, reply);
+    reply.writeBytes(4, data.data(), data.size());
 }
 
-// 0x605: the kind at byte 4, the least byte first. The data begin within the long header; up to the end of the word
-// behind it they travel as numbers.
-static void tellVpdOfKind(const Request& request, Reply& reply)
+// Request 0x605: byte 4 contains the kind of product data, little-endian, and byte 8 the port. In this reply the data
+// begin inside the long header. The library converts the header, and the word that follows, as numbers. Therefore the
+// bytes of these words are sent in reverse order.
+static void replyProductDataOfKind(const Request& request, Reply& reply)
 {
-    constexpr size_t TURNED = 244 - DATA;
-    Bytes data = read(request.name(8), int32_t(request.numberLe(4)), reply);
+    constexpr size_t LONG_HEADER_END = 244;  // position after the word that follows the header
+    constexpr size_t REVERSED_SIZE = LONG_HEADER_END - DATA_POSITION;
+    Bytes data = readOrRefuse(request.name(8), int32_t(request.numberLe(4)), reply);
     if (data.empty())
         return;
-    data.resize(std::max(data.size(), TURNED));
-    for (size_t at = 0; at < TURNED; at += 4)
-        reply.wordAt(DATA + at, __builtin_bswap32(numberAt(data, at)));
-    reply.bytes(4, data.data() + TURNED, data.size() - TURNED);
+    data.resize(std::max(data.size(), REVERSED_SIZE));
+    for (size_t at = 0; at < REVERSED_SIZE; at += 4)
+        reply.writeMessageWord(DATA_POSITION + at, __builtin_bswap32(numberAt(data, at)));
+    reply.writeBytes(4, data.data() + REVERSED_SIZE, data.size() - REVERSED_SIZE);
 }
 
-static const Handler HANDLERS[] = {{0x10D, tellVpd}, {0x605, tellVpdOfKind}};
+static const Handler HANDLERS[] = {{0x10D, replyProductData}, {0x605, replyProductDataOfKind}};
 
 }  // namespace agent

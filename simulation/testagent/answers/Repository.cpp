@@ -14,24 +14,24 @@ std::string repositoryPath(const std::string& name)
     return clientRepository + name;
 }
 
-// The file that comes in.
+// The file that is being received.
 static struct {
     std::string path;
     std::string content;
-    uint32_t fragment;  // the last that has come
+    uint32_t fragment;  // number of the last fragment that was received
 } transfer;
 
-static void beginFile(const Request& request, Reply& reply)
+static void startFile(const Request& request, Reply& reply)
 {
     transfer = {repositoryPath(request.text(64)), "", 0};
     if (transfer.path.empty())
         reply.refuseWith(RM_STATUS_ERROR_CREATING_FILE);
 }
 
-// A fragment may come twice, when its first reply was lost.
-static void takeFragment(const Request& request, Reply& reply)
+// If the reply to a fragment is lost, the library sends the same fragment again.
+static void receiveFragment(const Request& request, Reply& reply)
 {
-    constexpr uint32_t LAST = 0x2;
+    constexpr uint32_t LAST_FRAGMENT = 0x2;
     const uint32_t fragment = request.number(8);
     if (transfer.path.empty() || (fragment != transfer.fragment && fragment != transfer.fragment + 1))
         return reply.refuseWith(RM_STATUS_ERROR_WRITING_FILE);
@@ -40,26 +40,27 @@ static void takeFragment(const Request& request, Reply& reply)
         transfer.content.append(data.begin(), data.end());
         transfer.fragment = fragment;
     }
-    if (request.number(4) & LAST && !replaceFile(transfer.path.c_str(), transfer.content))
+    if (request.number(4) & LAST_FRAGMENT && !replaceFile(transfer.path.c_str(), transfer.content))
         reply.refuseWith(RM_STATUS_ERROR_WRITING_FILE);
 }
 
-// 0x133: the name of a file, then its content in numbered fragments, marked in the word at byte 4.
+// Request 0x133 sends a file. The first request contains the name of the file. Numbered fragments with the content
+// follow. Flags at byte 4 mark the fragments and the last of them.
 static void receiveFile(const Request& request, Reply& reply)
 {
     constexpr uint32_t FRAGMENT = 0x1;
     if (request.number(4) & FRAGMENT)
-        takeFragment(request, reply);
+        receiveFragment(request, reply);
     else
-        beginFile(request, reply);
+        startFile(request, reply);
 }
 static const Handler file(0x133, receiveFile);
 
-static std::string fileContent(const std::string& name)
+static std::string readRepositoryFile(const std::string& name)
 {
     std::string content;
     return readWholeFile(repositoryPath(name).c_str(), content) ? content : "no such file";
 }
-static const Query fileQuestion("file", fileContent);
+static const Query fileQuery("file", readRepositoryFile);
 
 }  // namespace agent

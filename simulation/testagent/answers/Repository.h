@@ -1,11 +1,11 @@
-// The files that other hosts have sent to this one.
+// The repository: the folder for files that other hosts send to this host.
 #pragma once
 
 #include <string>
 
 namespace agent {
 
-// Empty for a name that leads elsewhere.
+// Returns the path of a file in the repository, or an empty string if the name is empty or leads to another folder.
 std::string repositoryPath(const std::string& name);
 
 }  // namespace agent

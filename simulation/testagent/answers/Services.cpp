@@ -1,4 +1,4 @@
-// Services of this host that others ask for.
+// Requests and orders that start programs on this host.
 #include <cstdlib>
 
 #include "common/Files.h"
@@ -9,7 +9,6 @@
 
 namespace agent {
 
-// 0x606
 static void startDiscovery(const Request&, Reply& reply)
 {
     if (system(START_VAREZUDEROZUV) != 0)
@@ -17,18 +16,18 @@ static void startDiscovery(const Request&, Reply& reply)
 }
 static const Handler discovery(0x606, startDiscovery);
 
-static std::string startedScripts(const std::string&)
+static std::string readStartedScripts(const std::string&)
 {
     std::string content;
     readWholeFile(sim::STARTED_SCRIPTS_FILE, content);
     return content;
 }
-static const Query startedQuestion("started", startedScripts);
+static const Query startedQuery("started", readStartedScripts);
 
-static std::string changeAdapters(const std::string& arguments)
+static std::string runAdapterctl(const std::string& arguments)
 {
     return system(("adapterctl " + arguments + " >/dev/null").c_str()) == 0 ? "ok" : "?";
 }
-static const Query adaptersOrder("adapterctl", changeAdapters);
+static const Query adaptersOrder("adapterctl", runAdapterctl);
 
 }  // namespace agent

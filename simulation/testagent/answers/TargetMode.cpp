@@ -1,4 +1,4 @@
-// Ports that a test has made target-mode ports.
+// Simulates the target-mode driver on the ports that a test has selected with the order "target-mode".
 #include "simulation/testagent/Handlers.h"
 #include "simulation/testagent/Orders.h"
 
@@ -6,29 +6,29 @@ namespace agent {
 
 static constexpr uint32_t TARGET_MODE_DRIVER = 9;
 
-// 0x180
-static bool tellDriverType(const Request& request, Reply& reply)
+// Request 0x180: byte 8 contains the port.
+static bool replyDriverType(const Request& request, Reply& reply)
 {
     const bool isTarget = orders().targetPorts.contains(request.name(8));
     if (isTarget)
-        reply.number(4, TARGET_MODE_DRIVER);
+        reply.writeNumber(4, TARGET_MODE_DRIVER);
     return isTarget;
 }
-static const SpecialHandler driverType(0x180, tellDriverType);
+static const SpecialHandler driverType(0x180, replyDriverType);
 
-// 0x106: of the port at byte 16. Behind 8 bytes that count up from 1, the wide counters count up from 0x100000001 and
-// the narrow ones from 101.
-static void tellStatistics(const Request& request, Reply& reply)
+// Request 0x106: byte 16 contains the port. The counters have invented values: after the first 8 bytes, the 64-bit
+// counters have the values 0x100000001, 0x100000002 and so on, and the 32-bit counters 101, 102 and so on.
+static void replyStatistics(const Request& request, Reply& reply)
 {
-    constexpr size_t RECORD = 32, WIDE = 39, NARROW = 16;
+    constexpr size_t RECORD_OFFSET = 32, WIDE_COUNTERS = 39, NARROW_COUNTERS = 16;
     if (!orders().targetPorts.contains(request.name(16)))
         return reply.refuseWith(RM_STATUS_ERROR_TARGET_MODE);
-    reply.numberOfWidth(RECORD, 0x0102030405060708, 8);
-    for (size_t i = 0; i < WIDE; ++i)
-        reply.numberOfWidth(RECORD + 8 + 8 * i, 0x100000001 + i, 8);
-    for (size_t i = 0; i < NARROW; ++i)
-        reply.numberOfWidth(RECORD + 320 + 4 * i, 101 + i, 4);
+    reply.writeNumberOfWidth(RECORD_OFFSET, 0x0102030405060708, 8);
+    for (size_t i = 0; i < WIDE_COUNTERS; ++i)
+        reply.writeNumberOfWidth(RECORD_OFFSET + 8 + 8 * i, 0x100000001 + i, 8);
+    for (size_t i = 0; i < NARROW_COUNTERS; ++i)
+        reply.writeNumberOfWidth(RECORD_OFFSET + 320 + 4 * i, 101 + i, 4);
 }
-static const Handler statistics(0x106, tellStatistics);
+static const Handler statistics(0x106, replyStatistics);
 
 }  // namespace agent

@@ -1,4 +1,4 @@
-// Entries of lists of targets and of bindings, as they travel.
+// Entries of lists of targets and of persistent bindings, as they are sent.
 #pragma once
 
 #include "RmStorage.h"
@@ -8,9 +8,9 @@ namespace agent {
 
 constexpr size_t NODE_ENTRY_SIZE = 568;
 
-// Without the four bytes of padding at its end.
-void putNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node);
-// As many as fit into a reply, from this index on.
-void putNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index);
+// Writes one entry, except for the four bytes of padding at its end.
+void writeNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node);
+// Writes the entries from `index` on, as many as fit into one reply, and whether the last entry is among them.
+void writeNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index);
 
 }  // namespace agent

@@ -1,6 +1,7 @@
-// Virtual machines, invented ones: a port's setting "virtual-machines" says how many its host has. Machine N is called
-// "vmN" and has N + 1 virtual ports, whose names are 28:00:00:00:00:00:N:PLACE. With the setting
-// "virtual-machine-unit" 1 its texts are bytes.
+// Requests for virtual machines. The machines are invented: the setting "virtual-machines" of a port is their number.
+// Machine N has the name "vmN" and N + 1 virtual ports. The names of these ports are 28:00:00:00:00:00:N:I, where I
+// counts from 0. In some replies, each character has four bytes. The setting "virtual-machine-unit" changes this
+// number.
 #include <algorithm>
 #include <optional>
 
@@ -9,7 +10,7 @@
 
 namespace agent {
 
-static std::string nameOf(uint32_t machine)
+static std::string getMachineName(uint32_t machine)
 {
     return "vm" + std::to_string(machine);
 }
@@ -17,15 +18,15 @@ static std::string nameOf(uint32_t machine)
 namespace {
 struct Hypervisor {
     uint32_t machines;
-    size_t unit;  // bytes for each character, the least first
+    size_t unit;  // bytes for each character, little-endian
 
-    void put(Reply& reply, size_t offset, const std::string& text, size_t width = 256) const
+    void writeText(Reply& reply, size_t offset, const std::string& text, size_t width = 256) const
     {
-        reply.zeros(offset, width);
+        reply.writeZeros(offset, width);
         for (size_t i = 0; i < text.size(); ++i)
-            reply.numberLe(offset + unit * i, uint8_t(text[i]));
+            reply.writeNumberLe(offset + unit * i, uint8_t(text[i]));
     }
-    std::string textAt(const Request& request, size_t offset) const
+    std::string readText(const Request& request, size_t offset) const
     {
         std::string text;
         for (; char(request.numberLe(offset)) != 0; offset += unit)
@@ -38,97 +39,97 @@ struct Hypervisor {
 static std::optional<uint32_t> findMachine(const std::string& name, uint32_t machines, Reply& reply)
 {
     for (uint32_t machine = 0; machine < machines; ++machine)
-        if (nameOf(machine) == name)
+        if (getMachineName(machine) == name)
             return machine;
     reply.refuseWith(RM_STATUS_ERROR_NOT_FOUND);
     return std::nullopt;
 }
 
-// The port stands at this byte.
-template <size_t PORT, void (*ANSWER)(const Hypervisor& host, const Request& request, Reply& reply)>
+// Calls HANDLE with the virtual machines of the port whose name is at byte PORT_OFFSET of the request. Refuses the
+// request if the port does not exist or has no virtual machines.
+template <size_t PORT_OFFSET, void (*HANDLE)(const Hypervisor& host, const Request& request, Reply& reply)>
 static void withMachines(const Request& request, Reply& reply)
 {
-    const sim::Port* port = findPort(request.name(PORT));
+    const sim::Port* port = findPort(request.name(PORT_OFFSET));
     if (!port || port->setting("virtual-machines").empty())
         return reply.refuseWith(RM_STATUS_ERROR_NOT_SUPPORTED);
     const Hypervisor host{uint32_t(port->settingNumber("virtual-machines")),
                           size_t(port->settingNumber("virtual-machine-unit", 4))};
-    ANSWER(host, request, reply);
+    HANDLE(host, request, reply);
 }
 
-static void putHost(Reply& reply, size_t offset, const Hypervisor& host)
+static void writeHost(Reply& reply, size_t offset, const Hypervisor& host)
 {
-    host.put(reply, offset, "hypervisor");
-    host.put(reply, offset + 256, "Simulated");
-    host.put(reply, offset + 512, "7.0");
-    reply.number(offset + 768, host.machines);
+    host.writeText(reply, offset, "hypervisor");
+    host.writeText(reply, offset + 256, "Simulated");
+    host.writeText(reply, offset + 512, "7.0");
+    reply.writeNumber(offset + 768, host.machines);
 }
 
-// 0x202
-static void tellHost(const Hypervisor& host, const Request&, Reply& reply)
+static void replyHost(const Hypervisor& host, const Request&, Reply& reply)
 {
-    putHost(reply, 8, host);
+    writeHost(reply, 8, host);
 }
 
-// 0x203: as many as byte 16 says, from the one on that byte 540 says. A number raised by 0xFFFF asks for a page.
+// Request 0x203: byte 16 contains the capacity of the caller's list, byte 540 the index of the first machine to send.
+// If the caller supports pages, it adds 0xFFFF to the capacity.
 static void listMachines(const Hypervisor& host, const Request& request, Reply& reply)
 {
-    constexpr uint32_t PAGED = 0xFFFF, PAGE = 17;
-    const uint32_t raise = request.number(16) >= PAGED ? PAGED : 0;
+    constexpr uint32_t SUPPORTS_PAGES = 0xFFFF, PAGE = 17;
+    const uint32_t pageMark = request.number(16) >= SUPPORTS_PAGES ? SUPPORTS_PAGES : 0;
     const uint32_t first = std::min(request.number(540), host.machines);
-    if (host.machines - first > request.number(16) - raise) {
+    if (host.machines - first > request.number(16) - pageMark) {
         reply.refuse(MORE_DATA);
-        return reply.number(8, host.machines);
+        return reply.writeNumber(8, host.machines);
     }
     const uint32_t count = std::min(host.machines - first, PAGE);
-    reply.count(8, count + raise);
-    reply.number(524, first);  // a second entry covers it
+    reply.writeCount(8, count + pageMark);
+    reply.writeNumber(524, first);  // the second entry overwrites this field
     for (uint32_t i = 0; i < count; ++i)
-        host.put(reply, 12 + 512 * i, nameOf(first + i), 512);
+        host.writeText(reply, 12 + 512 * i, getMachineName(first + i), 512);
 }
 
-// 0x204
-static void tellMachine(const Hypervisor& host, const Request& request, Reply& reply)
+static void replyMachine(const Hypervisor& host, const Request& request, Reply& reply)
 {
     constexpr uint32_t RUNNING = 5;
-    const auto machine = findMachine(host.textAt(request, 16), host.machines, reply);
+    const auto machine = findMachine(host.readText(request, 16), host.machines, reply);
     if (!machine)
         return;
-    reply.number(8, 100 + *machine);
-    putHost(reply, 8 + 4, host);
-    host.put(reply, 8 + 776, nameOf(*machine));
-    reply.number(8 + 1032, 1024 * (*machine + 1));
-    reply.number(8 + 1036, RUNNING);
-    host.put(reply, 8 + 1040, "Guest");
+    reply.writeNumber(8, 100 + *machine);
+    writeHost(reply, 8 + 4, host);
+    host.writeText(reply, 8 + 776, getMachineName(*machine));
+    reply.writeNumber(8 + 1032, 1024 * (*machine + 1));
+    reply.writeNumber(8 + 1036, RUNNING);
+    host.writeText(reply, 8 + 1040, "Guest");
 }
 
-// 0x205: the second name of the key is that of the virtual port.
-static void tellOwner(const Hypervisor& host, const Request& request, Reply& reply)
+// Request 0x205 returns the machine that owns a virtual port. Byte 24 contains the name of the virtual port.
+static void replyOwnerOfPort(const Hypervisor& host, const Request& request, Reply& reply)
 {
-    const auto machine = findMachine(nameOf(request.name(24).wwn[6]), host.machines, reply);
+    const auto machine = findMachine(getMachineName(request.name(24).wwn[6]), host.machines, reply);
     if (!machine)
         return;
-    reply.text(8, nameOf(*machine), 256);
-    reply.text(264, "hypervisor", 256);
+    reply.writeText(8, getMachineName(*machine), 256);
+    reply.writeText(264, "hypervisor", 256);
 }
 
-// 0x206
-static void listItsPorts(const Hypervisor& host, const Request& request, Reply& reply)
+// Request 0x206 returns the virtual ports of a machine.
+static void listMachinePorts(const Hypervisor& host, const Request& request, Reply& reply)
 {
     const auto machine = findMachine(request.text(16, 540), host.machines, reply);
     if (!machine)
         return;
-    reply.count(8, *machine + 1);
+    reply.writeCount(8, *machine + 1);
     for (uint32_t i = 0; i <= *machine; ++i) {
         const uint8_t entry[24] = {0x28, 0, 0, 0, 0, 0, uint8_t(*machine), uint8_t(i), 0x29};
-        reply.bytes(12 + sizeof entry * i, entry, sizeof entry);
+        reply.writeBytes(12 + sizeof entry * i, entry, sizeof entry);
     }
 }
 
 static const Handler HANDLERS[] = {
-    {0x202, withMachines<16, tellHost>},      {0x203, withMachines<532, listMachines>},
-    {0x204, withMachines<1824, tellMachine>}, {0x205, withMachines<544, tellOwner>},
-    {0x206, withMachines<556, listItsPorts>},
+    {0x202, withMachines<16, replyHost>},         {0x203, withMachines<532, listMachines>},
+    {0x204, withMachines<1824, replyMachine>},    {0x205, withMachines<544, replyOwnerOfPort>},
+    {0x206, withMachines<556, listMachinePorts>},
 };
 
 }  // namespace agent

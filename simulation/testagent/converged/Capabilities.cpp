@@ -1,4 +1,4 @@
-// What a function can do.
+// Requests for the capabilities of a function.
 #include <algorithm>
 #include <optional>
 
@@ -7,7 +7,7 @@
 
 namespace agent {
 
-static uint32_t countOf(Kinds kind)
+static uint32_t countFunctions(Kinds kind)
 {
     return uint32_t(std::ranges::count(functions(), kind, &Function::kind));
 }
@@ -17,17 +17,18 @@ static bool hasSriov(const Node& controller)
     return controller.findWith("NICPhysicalHBA", "SRIOVState", "Enabled");
 }
 
-static bool offersMode(const Function& function, std::string_view mode)
+static bool supportsMode(const Function& function, std::string_view mode)
 {
     return function.controller.text("ChannelManagement/SupportedMCTypes").find(mode) != std::string::npos;
 }
 
-// The adapters are of the third and the fourth generation.
-static std::optional<uint32_t> ownValue(const Function& function, uint32_t capability)
+// Returns the value of a capability, or nothing if this function has no value for the capability. The simulated
+// adapters belong to the third and the fourth generation.
+static std::optional<uint32_t> getSimulatedValue(const Function& function, uint32_t capability)
 {
     const bool isFcoe = function.kind == FCOE, isNewest = function.hasProfiles();
     const bool hasCounters = function.port.find(".Counters"), hasNic = function.countOnSamePort(NIC);
-    const bool isSplit = channelMode(function, false) != 0;
+    const bool hasChannels = channelMode(function, false) != 0;
     // clang-format off
     switch (capability) {
         case 1: case 3 ... 6: case 17 ... 20: case 22: case 105: case 403:
@@ -44,23 +45,23 @@ static std::optional<uint32_t> ownValue(const Function& function, uint32_t capab
         case 31: case 404:  return !isFcoe;
         case 401:           return function.kind == ISCSI;
         case 402:           return function.kind == NIC;
-        case 406:           return countOf(ISCSI);
-        case 407:           return countOf(FCOE);
-        case 408:           return countOf(NIC);
+        case 406:           return countFunctions(ISCSI);
+        case 407:           return countFunctions(FCOE);
+        case 408:           return countFunctions(NIC);
         case 412:           return hasNic && function.countOnSamePort(FCOE);
         case 413:           return hasNic && function.countOnSamePort(ISCSI);
         case 425:           return !isNewest;
         case 426 ... 429:   return hasCounters;
-        case 431:           return !offersMode(function, "N/A");
+        case 431:           return !supportsMode(function, "N/A");
         case 432:           return function.controller.text("ChannelManagement/CurrentManagementType") == "QEV";
         case 434:           return hasSriov(function.controller);
-        case 435:           return !isSplit;
+        case 435:           return !hasChannels;
         case 436: case 437: return isNewest;
         case 439: case 442: return function.type() == FUNCTION_TYPE_ROCE;
         case 440:           return function.port.find("DCBX") != nullptr;
-        case 441:           return isNewest || !isSplit;
+        case 441:           return isNewest || !hasChannels;
         case 445:           return function.port.find("DCBX/QCN") != nullptr;
-        case 446:           return isNewest && offersMode(function, "ZJFlex");
+        case 446:           return isNewest && supportsMode(function, "ZJFlex");
         case 447:           return function.controller.flag("Diagnostics/IsLoopbackSupported");
         case 448:           return function.controller.text("ProfileManagement/ConfiguredProfile/Port1/Function0/AvailableProtocols").ends_with("None");
         case 449:           return function.controller.find("LinkReconfiguration") != nullptr;
@@ -70,12 +71,12 @@ static std::optional<uint32_t> ownValue(const Function& function, uint32_t capab
     return std::nullopt;
 }
 
-// The rest of an FCoE function is the driver's.
-static uint32_t valueOf(const Function& function, uint32_t capability)
+// For capabilities that getSimulatedValue() does not handle, an FCoE function has the value that the driver reports.
+static uint32_t readCapability(const Function& function, uint32_t capability)
 {
     if (orders().missingCapabilities.contains(capability))
         return 0;
-    if (const std::optional<uint32_t> value = ownValue(function, capability))
+    if (const std::optional<uint32_t> value = getSimulatedValue(function, capability))
         return *value;
     uint32_t value = FEATURE_VALUE_UNNAMED;
     if (function.kind == FCOE)
@@ -83,21 +84,19 @@ static uint32_t valueOf(const Function& function, uint32_t capability)
     return value;
 }
 
-// 0x200
-static RM_STATUS tellCapability(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS replyCapability(const Function& function, const Request& request, Reply& reply)
 {
-    reply.number(4, valueOf(function, request.number(4)));
+    reply.writeNumber(4, readCapability(function, request.number(4)));
     return RM_STATUS_OK;
 }
 
-// 0x201
 static RM_STATUS listCapabilities(const Function& function, const Request& request, Reply& reply)
 {
     for (uint32_t capability = 0; capability < std::min<uint32_t>(request.number(4), FEATURE_COUNT); ++capability)
-        reply.numberOfWidth(4 + capability, valueOf(function, capability), 1);
+        reply.writeNumberOfWidth(4 + capability, readCapability(function, capability), 1);
     return RM_STATUS_OK;
 }
 
-static const FunctionHandler HANDLERS[] = {{0x200, 8, tellCapability}, {0x201, 8, listCapabilities}};
+static const FunctionHandler HANDLERS[] = {{0x200, 8, replyCapability}, {0x201, 8, listCapabilities}};
 
 }  // namespace agent

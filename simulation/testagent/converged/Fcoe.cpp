@@ -1,4 +1,5 @@
-// FIP parameters and forwarders. They are the driver's, so the local calls answer.
+// Requests for the FIP parameters and the FCoE forwarders of a port. The driver has these data, so the handlers call
+// the local functions of the library.
 #include <algorithm>
 #include <vector>
 
@@ -7,20 +8,19 @@
 
 namespace agent {
 
-// ---- FIP: 12 bytes, of which only the VLAN id is a number
+// ---- FIP parameters. The record has 12 bytes. Only the VLAN id is sent as a number, all other fields as bytes.
 
-// 0x40B
-static void tellFip(const Request& request, Reply& reply)
+static void replyFip(const Request& request, Reply& reply)
 {
     RM_FCOE_FIP_PARAMS params{};
     if (const RM_STATUS status = LRM_CNA_FCOE_GetFIPParams(request.name(4), &params))
         return reply.refuseWith(status);
-    reply.bytes(4, &params, sizeof params);
-    reply.numberOfWidth(12, params.VLanId, 2);
+    reply.writeBytes(4, &params, sizeof params);
+    reply.writeNumberOfWidth(12, params.VLanId, 2);
 }
-static const Handler fip(0x40B, tellFip);
+static const Handler fip(0x40B, replyFip);
 
-// 0x40C: accepted whatever comes of it.
+// Request 0x40C: the request is always accepted. The accept contains the status.
 static void setFip(const Request& request, Reply& reply)
 {
     const RM_FCOE_FIP_PARAMS params{.version = request.byte(4),
@@ -31,7 +31,7 @@ static void setFip(const Request& request, Reply& reply)
 }
 static const Handler newFip(0x40C, setFip);
 
-// ---- The connect list: a head of 4 bytes, and entries of 28, of which a port keeps one
+// ---- The connect list. It has a head of 4 bytes and entries of 28 bytes. A port stores only one entry.
 
 namespace {
 struct ConnectList {
@@ -42,21 +42,19 @@ struct ConnectList {
 };
 }  // namespace
 
-// 0x40D
-static void tellConnectList(const Request& request, Reply& reply)
+static void replyConnectList(const Request& request, Reply& reply)
 {
     ConnectList list{};
     if (const RM_STATUS status = LRM_CNA_FCOE_GetFCFConnectList(request.name(4), list.get()))
         return reply.refuseWith(status);
-    reply.bytes(4, &list, sizeof list);
+    reply.writeBytes(4, &list, sizeof list);
     if (list.get()->numberOfEntries == 0)
         return;
-    reply.number(8, list.entry.flags);
-    reply.numberOfWidth(12, list.entry.vlan_id, 2);
+    reply.writeNumber(8, list.entry.flags);
+    reply.writeNumberOfWidth(12, list.entry.vlan_id, 2);
 }
-static const Handler connectList(0x40D, tellConnectList);
+static const Handler connectList(0x40D, replyConnectList);
 
-// 0x40E
 static void setConnectList(const Request& request, Reply& reply)
 {
     ConnectList list{request.numberLe(20),
@@ -70,25 +68,26 @@ static void setConnectList(const Request& request, Reply& reply)
 }
 static const Handler newConnectList(0x40E, setConnectList);
 
-// ---- 0x40F: how many forwarders there are and how many in use; then they, when the room at byte 4 takes them
+// ---- Request 0x40F: byte 4 contains the capacity of the caller's list. The reply contains the number of forwarders,
+// the number of active forwarders, and the forwarders if they fit into the caller's list.
 
 static void listForwarders(const Request& request, Reply& reply)
 {
-    constexpr uint32_t ENTRY = 552, ROOM = 64;
-    std::vector<uint32_t> words((sizeof(RM_FCF_LIST) + ROOM * ENTRY) / sizeof(uint32_t));
+    constexpr uint32_t FORWARDER_SIZE = 552, MAX_FORWARDERS = 64;
+    std::vector<uint32_t> words((sizeof(RM_FCF_LIST) + MAX_FORWARDERS * FORWARDER_SIZE) / sizeof(uint32_t));
     auto* list = reinterpret_cast<RM_FCF_LIST*>(words.data());
-    list->count = ROOM;
+    list->count = MAX_FORWARDERS;
     if (const RM_STATUS status = LRM_CNA_FCOE_GetFcfList(request.name(8), list))
         return reply.refuseWith(status);
-    reply.count(4, list->count);
-    reply.number(8, list->ActiveFCFs);
+    reply.writeCount(4, list->count);
+    reply.writeNumber(8, list->ActiveFCFs);
     for (uint32_t i = 0; i < list->count && list->count <= request.number(4); ++i) {
         const RM_FCF_ENTRY& forwarder = list->entries[i];
-        const size_t entry = 12 + ENTRY * i;
-        reply.bytes(entry, &forwarder, ENTRY);
-        reply.numberOfWidth(entry + 22, forwarder.State, 2);
-        reply.number(entry + 540, forwarder.LKA_Period);
-        reply.numberOfWidth(entry + 546, forwarder.Priority, 2);
+        const size_t entry = 12 + FORWARDER_SIZE * i;
+        reply.writeBytes(entry, &forwarder, FORWARDER_SIZE);
+        reply.writeNumberOfWidth(entry + 22, forwarder.State, 2);
+        reply.writeNumber(entry + 540, forwarder.LKA_Period);
+        reply.writeNumberOfWidth(entry + 546, forwarder.Priority, 2);
     }
 }
 static const Handler forwarders(0x40F, listForwarders);

@@ -74,31 +74,31 @@ RM_FunctionTypeValue Function::type() const
 
 size_t Function::countOnSamePort(Kinds kinds) const
 {
-    const auto isThere = [&](const Function& other) { return &other.port == &port && (other.kind & kinds); };
-    return size_t(std::ranges::count_if(functions(), isThere));
+    const auto isCounted = [&](const Function& other) { return &other.port == &port && (other.kind & kinds); };
+    return size_t(std::ranges::count_if(functions(), isCounted));
 }
 
 // ---- Orders
 
-static std::string reboot(const std::string&)
+static std::string activateSettings(const std::string&)
 {
     service::reboot(treeRoot());
     return "ok";
 }
-static const Query rebootOrder("reboot", reboot);
+static const Query rebootOrder("reboot", activateSettings);
 
-static std::string deliver(const std::string&)
+static std::string restoreDeliveryState(const std::string&)
 {
     adapters() = Adapters();
     return "ok";
 }
-static const Query deliverOrder("deliver", deliver);
+static const Query deliverOrder("deliver", restoreDeliveryState);
 
-static std::string property(const std::string& path)
+static std::string readProperty(const std::string& path)
 {
     return treeRoot().hasProperty(path) ? treeRoot().text(path) : "?";
 }
-static const Query propertyQuestion("property", property);
+static const Query propertyQuery("property", readProperty);
 
 static std::string setProperty(const std::string& assignment)
 {
@@ -122,20 +122,20 @@ static const Query removeOrder("remove", removeNode);
 
 // ---- Handlers
 
-FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionAnswer answer, Kinds kinds)
+FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHandlerCallback handle, Kinds kinds)
 {
     SpecialHandler(opcode, [=](const Request& request, Reply& reply) {
         const Function* function = findFunction(request.name(nameOffset));
-        const bool isMeant = function && (function->kind & kinds);
-        if (!isMeant && (functions().empty() || hasHandler(opcode)))
+        const bool isForHandler = function && (function->kind & kinds);
+        if (!isForHandler && (functions().empty() || hasHandler(opcode)))
             return false;
-        if (const RM_STATUS status = isMeant ? answer(*function, request, reply) : RM_STATUS_ERROR_ILLEGAL_MAC)
+        if (const RM_STATUS status = isForHandler ? handle(*function, request, reply) : RM_STATUS_ERROR_ILLEGAL_MAC)
             reply.refuseWith(status);
         return true;
     });
 }
 
-RM_STATUS statusOf(service::StatusCode code)
+RM_STATUS convertStatus(service::StatusCode code)
 {
     using namespace service;
     static constexpr std::pair<StatusCode, RM_STATUS> STATUSES[] = {
@@ -147,7 +147,7 @@ RM_STATUS statusOf(service::StatusCode code)
         {WRONG_CHAP_SECRET, RM_STATUS_ERROR_AUTHENTICATION},
         {NO_DHCP_ADDRESS, RM_STATUS_ERROR_DHCP_NO_ADDRESS},
         {GATEWAY_OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE},
-        {BOOT_SESSION, BOOT_SESSION},  // handed on as it is
+        {BOOT_SESSION, BOOT_SESSION},  // sent unchanged
         {UNKNOWN_PERSONALITY, RM_STATUS_ERROR_PERSONALITY},
         {CABLE_LENGTH_REQUIRED, RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED},
         {SPEED_REQUIRED, RM_STATUS_ERROR_SPEED_REQUIRED},
@@ -161,18 +161,18 @@ RM_STATUS statusOf(service::StatusCode code)
 
 // ---- Properties in messages
 
-void putNumbers(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width)
+void writeNumbers(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width)
 {
     for (const char* property : properties) {
-        reply.numberOfWidth(offset, property ? node.number(property) : 0, width);
+        reply.writeNumberOfWidth(offset, property ? node.number(property) : 0, width);
         offset += width;
     }
 }
 
-void putFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width)
+void writeFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width)
 {
     for (const char* property : properties) {
-        reply.numberOfWidth(offset, property && node.flag(property), width);
+        reply.writeNumberOfWidth(offset, property && node.flag(property), width);
         offset += width;
     }
 }
@@ -209,8 +209,8 @@ std::string formatMac(HBA_NAME address)
 
 size_t indexOfWord(std::string_view word, std::span<const char* const> words)
 {
-    const auto isIt = [&](const char* each) { return service::equalsIgnoringCase(each, word); };
-    return size_t(std::ranges::find_if(words, isIt) - words.begin());
+    const auto isSameWord = [&](const char* each) { return service::equalsIgnoringCase(each, word); };
+    return size_t(std::ranges::find_if(words, isSameWord) - words.begin());
 }
 
 uint32_t parseChannelMode(std::string_view word)

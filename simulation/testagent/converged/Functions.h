@@ -1,12 +1,15 @@
-// The functions of converged adapters on the agent's host, whose scenario describes them
-// (simulation/cnaservice/Tree.h). The agent reads and changes that tree itself, not through the management library.
+// The functions of converged adapters on the agent's host. The adapters are described by the scenario of the host (see
+// simulation/cnaservice/Tree.h). The agent reads and changes this description directly, without the management
+// library.
 //
-//     // 0x401: the function stands at byte 4.
-//     static RM_STATUS tellLldp(const Function& function, const Request& request, Reply& reply) { ... }
-//     static const FunctionHandler lldp(0x401, 4, tellLldp);
+//     // Request 0x401: byte 4 contains the function.
+//     static RM_STATUS replyLldp(const Function& function, const Request& request, Reply& reply) { ... }
+//     static const FunctionHandler lldp(0x401, 4, replyLldp);
 //
-// Such a handler goes before the common one of its opcode, which keeps the other ports; where there is none, they get
-// 106. A status that is not 0 refuses the request. On a host without such adapters nothing of this happens.
+// A function handler is called before the normal handler of its opcode. If the request is for another port, the normal
+// handler runs. If the opcode has no normal handler, the request is refused with RM_STATUS_ERROR_ILLEGAL_MAC. If a
+// function handler returns a failure, the request is refused with that status. Function handlers have no effect on a
+// host without converged adapters.
 #pragma once
 
 #include <span>
@@ -22,13 +25,14 @@ using service::Node;
 
 enum Kinds : uint8_t { NIC = 0x1, ISCSI = 0x2, FCOE = 0x4, NETWORK = NIC | ISCSI, ANY_KIND = NIC | ISCSI | FCOE };
 
-// Further logical HBAs of an iSCSI function are functions too, with their place in this byte of the name.
+// An iSCSI function can have several logical HBAs. Each of them counts as a function. This byte of the name contains
+// the index of the logical HBA.
 inline constexpr size_t LOGICAL_HBA_BYTE = 6;
 
 struct Function {
-    HBA_NAME name;  // its permanent MAC address and two zero bytes; of an FCoE function the port name
+    HBA_NAME name;  // permanent MAC address and two zero bytes; for FCoE the port name
     Kinds kind;
-    Node& node;  // "NICPhysicalHBA" or "iSCSIPhysicalHBA"; of an FCoE function its port
+    Node& node;  // "NICPhysicalHBA" or "iSCSIPhysicalHBA"; for FCoE the same as `port`
     Node& port;  // "PortDiscoveryAndConfiguration"
     Node& controller;
 
@@ -37,41 +41,43 @@ struct Function {
     Node& tcpIp() const { return node.at("Network/TCPIPConfiguration"); }
     bool hasProfiles() const { return controller.find("ProfileManagement"); }
     RM_FunctionTypeValue type() const;
-    size_t countOnSamePort(Kinds kinds) const;  // how many functions
+    size_t countOnSamePort(Kinds kinds) const;  // number of functions of these kinds
 };
 
-// Those of the controllers that are alive.
+// Returns the functions of all controllers that are not marked as dead.
 const std::vector<Function>& functions();
 const Function* findFunction(HBA_NAME name);
 Node& treeRoot();
 
-using FunctionAnswer = RM_STATUS (*)(const Function& function, const Request& request, Reply& reply);
+using FunctionHandlerCallback = RM_STATUS (*)(const Function& function, const Request& request, Reply& reply);
 struct FunctionHandler {
-    FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionAnswer answer, Kinds kinds = ANY_KIND);
+    FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHandlerCallback handle, Kinds kinds = ANY_KIND);
 };
 
-RM_STATUS statusOf(service::StatusCode code);
+RM_STATUS convertStatus(service::StatusCode code);
 
 // ---- Properties in messages
 
-using Properties = std::initializer_list<const char*>;  // one behind the other; null leaves a place out
+using Properties = std::initializer_list<const char*>;  // names of consecutive fields; null leaves a field empty
 
-void putNumbers(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
-void putFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
-// Words of 1 and 0 become these texts, and -1 leaves a property alone. False for any other, and nothing is changed.
+void writeNumbers(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
+void writeFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
+// Sets each property to the text `on` or `off`, if its word in the request is 1 or 0. The word 0xFFFFFFFF leaves a
+// property unchanged. If another word occurs, the function changes nothing and returns false.
 bool applyFlags(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
                 const char* off);
 
-HBA_NAME parseMac(const std::string& text);  // and two zero bytes
+HBA_NAME parseMac(const std::string& text);  // followed by two zero bytes
 std::string formatMac(HBA_NAME address);
 
-// The place of a word among others, whatever its case; their number when it is none of them.
+// Returns the index of a word in a list, ignoring case, or the size of the list if the word is not in the list.
 size_t indexOfWord(std::string_view word, std::span<const char* const> words);
-// The service's words for the modes of channels, by their codes.
+// Names of the channel modes in the description. The index is the code of the mode in messages.
 inline constexpr const char* CHANNEL_MODES[] = {"None", "QEV",    "vNIC1", "vNIC2",    "VOZ",
                                                 "NPAR", "ZJFlex", "ZJQEV", "ZJFlexQBG"};
 uint32_t parseChannelMode(std::string_view word);
-// "Current" or "Configured". The newest adapters keep it in their profiles.
+// Returns the code of the current or of the configured channel mode. The newest adapters store the mode in their
+// profiles.
 uint32_t channelMode(const Function& function, bool configured);
 
 }  // namespace agent

@@ -1,4 +1,5 @@
-// The network side of an iSCSI function.
+// Requests for the network settings of an iSCSI function: addresses, name servers, limits, and the ARP and route
+// tables.
 #include "simulation/testagent/Orders.h"
 #include "simulation/testagent/converged/IscsiRecords.h"
 
@@ -14,44 +15,44 @@ static RM_STATUS removeEntry(Node* entry)
 
 // ---- Addresses
 
-// 0x303: the first 80 bytes of the record.
-static RM_STATUS tellIpv4(const Function& function, const Request&, Reply& reply)
+// Request 0x303: the reply contains the first 80 bytes of the network settings.
+static RM_STATUS replyIpv4(const Function& function, const Request&, Reply& reply)
 {
     const Node& tcpIp = function.tcpIp();
-    reply.zeros(8, 72);
-    reply.zeros(8 + 73, 7);
-    reply.bytes(8, &function.name, sizeof function.name);
-    putPortal(reply, 8 + 8, tcpIp, "InitiatorIPAddress");
-    putPortal(reply, 8 + 28, tcpIp, "InitiatorSubnetMask");
-    putPortal(reply, 8 + 48, tcpIp, "DefaultGateway");
-    putNumbers(reply, 8 + 70, tcpIp, {"VLANId"}, 2);
-    putFlags(reply, 8 + 73, tcpIp, {"VLANEnabled"}, 1);
-    putNumbers(reply, 8 + 77, tcpIp, {"Priority"}, 1);
-    putFlags(reply, 8 + 78, tcpIp, {"DHCPEnabled"}, 1);
+    reply.writeZeros(8, 72);
+    reply.writeZeros(8 + 73, 7);
+    reply.writeBytes(8, &function.name, sizeof function.name);
+    writePortal(reply, 8 + 8, tcpIp, "InitiatorIPAddress");
+    writePortal(reply, 8 + 28, tcpIp, "InitiatorSubnetMask");
+    writePortal(reply, 8 + 48, tcpIp, "DefaultGateway");
+    writeNumbers(reply, 8 + 70, tcpIp, {"VLANId"}, 2);
+    writeFlags(reply, 8 + 73, tcpIp, {"VLANEnabled"}, 1);
+    writeNumbers(reply, 8 + 77, tcpIp, {"Priority"}, 1);
+    writeFlags(reply, 8 + 78, tcpIp, {"DHCPEnabled"}, 1);
     return RM_STATUS_OK;
 }
 
-// 0x33C: whether IPv6 follows at its byte 81, then up to 164 bytes.
-static RM_STATUS tellSettings(const Function& function, const Request& request, Reply& reply)
+// Request 0x33C: the reply also contains the IPv6 settings. Byte 81 of the record says whether they are present.
+static RM_STATUS replyNetworkSettings(const Function& function, const Request& request, Reply& reply)
 {
     const Node& ipv6 = function.tcpIp().at("IPv6Configuration");
-    reply.numberOfWidth(8 + 81, 0, 1);
+    reply.writeNumberOfWidth(8 + 81, 0, 1);
     if (ipv6.text("IPv6State") != "N/A") {
         const uint8_t state[] = {true, ipv6.text("IPv6State") == "AutoAssign"};
-        reply.bytes(8 + 81, state, sizeof state);
-        putPortal(reply, 8 + 84, ipv6, "InitiatorLinkLocalAddress");
-        putPortal(reply, 8 + 104, ipv6, "InitiatorRoutableAddress1");
-        putPortal(reply, 8 + 124, ipv6, "InitiatorRoutableAddress2");
-        putPortal(reply, 8 + 144, ipv6, "DefaultIPv6Gateway");
+        reply.writeBytes(8 + 81, state, sizeof state);
+        writePortal(reply, 8 + 84, ipv6, "InitiatorLinkLocalAddress");
+        writePortal(reply, 8 + 104, ipv6, "InitiatorRoutableAddress1");
+        writePortal(reply, 8 + 124, ipv6, "InitiatorRoutableAddress2");
+        writePortal(reply, 8 + 144, ipv6, "DefaultIPv6Gateway");
     }
-    return tellIpv4(function, request, reply);
+    return replyIpv4(function, request, reply);
 }
 
-// 0x319: with DHCP the addresses do not count.
-static RM_STATUS setSettings(const Function& function, const Request& request, Reply&)
+// Request 0x319: if DHCP is enabled, the addresses in the request are ignored.
+static RM_STATUS setNetworkSettings(const Function& function, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 24;
-    const auto address = [&](size_t offset) { return portalAt(request, RECORD + offset).address; };
+    const auto address = [&](size_t offset) { return readPortal(request, RECORD + offset).address; };
     Node& tcpIp = function.tcpIp();
     const bool withDhcp = request.byte(RECORD + 78);
     service::StatusCode code = service::DONE;
@@ -64,81 +65,76 @@ static RM_STATUS setSettings(const Function& function, const Request& request, R
         code = code ? code : service::configureAddress(tcpIp, address(8), address(28));
         code = code ? code : service::setGateway(tcpIp, address(48));
     }
-    return statusOf(code);
+    return convertStatus(code);
 }
 
-// 0x33B: 1 when it has answered.
-static RM_STATUS ping(const Function& function, const Request& request, Reply& reply)
+// Request 0x33B: the reply contains 1 at byte 8 if the remote host has replied to the ping.
+static RM_STATUS pingAddress(const Function& function, const Request& request, Reply& reply)
 {
-    reply.number(8, service::answersPing(function.tcpIp(), portalAt(request, 24).address));
+    reply.writeNumber(8, service::isReachable(function.tcpIp(), readPortal(request, 24).address));
     return RM_STATUS_OK;
 }
 
-// ---- Name servers
+// ---- Name servers (iSNS)
 
-static Node& isnsOf(const Function& function)
+static Node& getIsns(const Function& function)
 {
     return function.initiator().at("iSNS");
 }
 
-// 0x32F: their count alone when the room at byte 8 is too small.
+// Request 0x32F: byte 8 contains the capacity of the caller's list. If the list is too small, the reply only contains
+// the number of servers.
 static RM_STATUS listServers(const Function& function, const Request& request, Reply& reply)
 {
-    const std::vector<Node*>& servers = isnsOf(function).childrenOfType("iSNSServer");
-    reply.count(8, uint32_t(servers.size()));
+    const std::vector<Node*>& servers = getIsns(function).childrenOfType("iSNSServer");
+    reply.writeCount(8, uint32_t(servers.size()));
     for (size_t i = 0; i < servers.size() && servers.size() <= request.number(8); ++i)
-        putPortal(reply, 16 + 20 * i, *servers[i], "IPAddress", "PortNumber");
+        writePortal(reply, 16 + 20 * i, *servers[i], "IPAddress", "PortNumber");
     return RM_STATUS_OK;
 }
 
-// 0x330
 static RM_STATUS addServer(const Function& function, const Request& request, Reply&)
 {
-    return statusOf(service::addIsnsServer(isnsOf(function), portalAt(request, 24)));
+    return convertStatus(service::addIsnsServer(getIsns(function), readPortal(request, 24)));
 }
 
-// 0x331
 static RM_STATUS removeServer(const Function& function, const Request& request, Reply&)
 {
-    return removeEntry(service::findIsnsServer(isnsOf(function), portalAt(request, 24)));
+    return removeEntry(service::findIsnsServer(getIsns(function), readPortal(request, 24)));
 }
 
-// 0x332
 static RM_STATUS setIsnsState(const Function& function, const Request& request, Reply&)
 {
-    isnsOf(function).set("iSNSEnabled", request.byte(24) ? "yes" : "no");
+    getIsns(function).set("iSNSEnabled", request.byte(24) ? "yes" : "no");
     return RM_STATUS_OK;
 }
 
-// 0x333
-static RM_STATUS tellIsnsState(const Function& function, const Request&, Reply& reply)
+static RM_STATUS replyIsnsState(const Function& function, const Request&, Reply& reply)
 {
-    putFlags(reply, 8, isnsOf(function), {"iSNSEnabled", nullptr, nullptr, nullptr}, 1);
+    writeFlags(reply, 8, getIsns(function), {"iSNSEnabled", nullptr, nullptr, nullptr}, 1);
     return RM_STATUS_OK;
 }
 
-// 0x334
 static RM_STATUS discoverServers(const Function& function, const Request&, Reply&)
 {
-    return statusOf(service::discoverIsnsServers(isnsOf(function)));
+    return convertStatus(service::discoverIsnsServers(getIsns(function)));
 }
 
-// ---- Limits: bandwidths are kind 1, bytes and operations kind 2. A reply is of the kind that was set last.
+// ---- Limits. Limits of kind 1 are the highest and lowest bandwidth. Limits of kind 2 are bytes and operations per
+// second. The reply has the kind that was set last.
 
 static constexpr const char* LIMITS[] = {"MaxBitsPerSecond", "MinBitsPerSecond", "MaxBytesPerSecond",
                                          "MaxIosPerSecond"};
 
-// 0x32D
-static RM_STATUS tellLimits(const Function& function, const Request&, Reply& reply)
+static RM_STATUS replyLimits(const Function& function, const Request&, Reply& reply)
 {
     const Node& qos = function.initiator().at("iSCSIQoS");
-    reply.number(8, 1 << 16 | (qos.hasProperty(".Kind") ? uint32_t(qos.number(".Kind")) : 2));
+    reply.writeNumber(8, 1 << 16 | (qos.hasProperty(".Kind") ? uint32_t(qos.number(".Kind")) : 2));
     for (size_t i = 0; i < std::size(LIMITS); ++i)
-        reply.numberOfWidth(12 + 2 * i, qos.number(LIMITS[i]), 2);
+        reply.writeNumberOfWidth(12 + 2 * i, qos.number(LIMITS[i]), 2);
     return RM_STATUS_OK;
 }
 
-// 0x32E
 static RM_STATUS setLimits(const Function& function, const Request& request, Reply&)
 {
     Node& qos = function.initiator().at("iSCSIQoS");
@@ -151,41 +147,40 @@ static RM_STATUS setLimits(const Function& function, const Request& request, Rep
     return RM_STATUS_OK;
 }
 
-// ---- Tables. The room, or the entry, stands at byte 16.
+// ---- ARP and route tables. Byte 16 of the request contains the capacity of the caller's list, or the entry to add or
+// remove.
 
-static bool putTableHead(Reply& reply, const Request& request, size_t entries)
+static bool writeTableHead(Reply& reply, const Request& request, size_t entries)
 {
-    return putListHead(reply, entries, {.capacity = request.number(16), .maxCount = 64, .count = 8, .needed = 8});
+    return writeListHead(reply, entries, {.capacity = request.number(16), .maxCount = 64, .count = 8, .needed = 8});
 }
 
-// 0x335
 static RM_STATUS listNeighbours(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& entries = function.tcpIp().at("ARPTable").childrenOfType("ARPTableEntry");
-    if (!putTableHead(reply, request, entries.size()))
+    if (!writeTableHead(reply, request, entries.size()))
         return RM_STATUS_OK;
     for (size_t i = 0; i < entries.size(); ++i) {
         const HBA_NAME mac = parseMac(entries[i]->text("MACAddress"));
-        putPortal(reply, 16 + 28 * i, *entries[i], "IPAddress");
-        reply.bytes(36 + 28 * i, &mac, sizeof mac);
+        writePortal(reply, 16 + 28 * i, *entries[i], "IPAddress");
+        reply.writeBytes(36 + 28 * i, &mac, sizeof mac);
     }
     return RM_STATUS_OK;
 }
 
-// 0x336
 static RM_STATUS addNeighbour(const Function& function, const Request& request, Reply&)
 {
-    return statusOf(service::addArpEntry(function.tcpIp(), portalAt(request, 16).address, formatMac(request.name(36))));
+    return convertStatus(
+        service::addArpEntry(function.tcpIp(), readPortal(request, 16).address, formatMac(request.name(36))));
 }
 
-// 0x337
 static RM_STATUS removeNeighbour(const Function& function, const Request& request, Reply&)
 {
     const Node& table = function.tcpIp().at("ARPTable");
-    return removeEntry(table.findWith("ARPTableEntry", "IPAddress", portalAt(request, 16).address));
+    return removeEntry(table.findWith("ARPTableEntry", "IPAddress", readPortal(request, 16).address));
 }
 
-static std::string inventNeighbours(const std::string& number)
+static std::string addInventedNeighbours(const std::string& number)
 {
     for (const Function& function : functions()) {
         if (function.kind != ISCSI)
@@ -199,52 +194,49 @@ static std::string inventNeighbours(const std::string& number)
     }
     return "ok";
 }
-static const Query neighboursOrder("neighbours", inventNeighbours);
+static const Query neighboursOrder("neighbours", addInventedNeighbours);
 
-// 0x338
 static RM_STATUS listRoutes(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& entries = function.tcpIp().at("RouteTable").childrenOfType("RouteTableEntry");
-    if (!putTableHead(reply, request, entries.size()))
+    if (!writeTableHead(reply, request, entries.size()))
         return RM_STATUS_OK;
     for (size_t i = 0; i < entries.size(); ++i) {
         const size_t entry = 16 + 52 * i;
-        reply.number(entry, putAddress(reply, entry + 4, entries[i]->text("Destination")));
-        putAddress(reply, entry + 20, entries[i]->text("SubnetMask"));
-        putAddress(reply, entry + 36, entries[i]->text("Gateway"));
+        reply.writeNumber(entry, writeAddress(reply, entry + 4, entries[i]->text("Destination")));
+        writeAddress(reply, entry + 20, entries[i]->text("SubnetMask"));
+        writeAddress(reply, entry + 36, entries[i]->text("Gateway"));
     }
     return RM_STATUS_OK;
 }
 
-static std::string routeAddress(const Request& request, size_t offset)
+static std::string readRouteAddress(const Request& request, size_t offset)
 {
-    return addressAt(request, 16 + offset, request.number(16));
+    return readAddress(request, 16 + offset, request.number(16));
 }
 
-// 0x339
 static RM_STATUS addRoute(const Function& function, const Request& request, Reply&)
 {
-    return statusOf(service::addRoute(function.tcpIp(), routeAddress(request, 4), routeAddress(request, 20),
-                                      routeAddress(request, 36)));
+    return convertStatus(service::addRoute(function.tcpIp(), readRouteAddress(request, 4),
+                                           readRouteAddress(request, 20), readRouteAddress(request, 36)));
 }
 
-// 0x33A
 static RM_STATUS removeRoute(const Function& function, const Request& request, Reply&)
 {
     const Node& table = function.tcpIp().at("RouteTable");
-    return removeEntry(table.findWith("RouteTableEntry", "Destination", routeAddress(request, 4)));
+    return removeEntry(table.findWith("RouteTableEntry", "Destination", readRouteAddress(request, 4)));
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x303, 8, tellIpv4, ISCSI},        {0x33C, 8, tellSettings, ISCSI},
-    {0x319, 8, setSettings, ISCSI},     {0x33B, 8, ping, ISCSI},
-    {0x32F, 12, listServers, ISCSI},    {0x330, 8, addServer, ISCSI},
-    {0x331, 8, removeServer, ISCSI},    {0x332, 8, setIsnsState, ISCSI},
-    {0x333, 8, tellIsnsState, ISCSI},   {0x334, 8, discoverServers, ISCSI},
-    {0x32D, 8, tellLimits, ISCSI},      {0x32E, 8, setLimits, ISCSI},
-    {0x335, 8, listNeighbours, ISCSI},  {0x336, 8, addNeighbour, ISCSI},
-    {0x337, 8, removeNeighbour, ISCSI}, {0x338, 8, listRoutes, ISCSI},
-    {0x339, 8, addRoute, ISCSI},        {0x33A, 8, removeRoute, ISCSI},
+    {0x303, 8, replyIpv4, ISCSI},          {0x33C, 8, replyNetworkSettings, ISCSI},
+    {0x319, 8, setNetworkSettings, ISCSI}, {0x33B, 8, pingAddress, ISCSI},
+    {0x32F, 12, listServers, ISCSI},       {0x330, 8, addServer, ISCSI},
+    {0x331, 8, removeServer, ISCSI},       {0x332, 8, setIsnsState, ISCSI},
+    {0x333, 8, replyIsnsState, ISCSI},     {0x334, 8, discoverServers, ISCSI},
+    {0x32D, 8, replyLimits, ISCSI},        {0x32E, 8, setLimits, ISCSI},
+    {0x335, 8, listNeighbours, ISCSI},     {0x336, 8, addNeighbour, ISCSI},
+    {0x337, 8, removeNeighbour, ISCSI},    {0x338, 8, listRoutes, ISCSI},
+    {0x339, 8, addRoute, ISCSI},           {0x33A, 8, removeRoute, ISCSI},
 };
 
 }  // namespace agent

@@ -10,40 +10,40 @@ namespace agent {
 
 // ---- Addresses
 
-std::string addressAt(const Request& request, size_t offset, bool isIpv6)
+std::string readAddress(const Request& request, size_t offset, bool isIpv6)
 {
     const HBA_NAME halves[] = {request.name(offset), request.name(offset + 8)};
     char text[INET6_ADDRSTRLEN];
     return inet_ntop(isIpv6 ? AF_INET6 : AF_INET, halves, text, sizeof text);
 }
 
-bool putAddress(Reply& reply, size_t offset, const std::string& address)
+bool writeAddress(Reply& reply, size_t offset, const std::string& address)
 {
     uint8_t bytes[16] = {};
     const bool isIpv6 = address.find(':') != std::string::npos;
     inet_pton(isIpv6 ? AF_INET6 : AF_INET, address.c_str(), bytes);
-    reply.bytes(offset, bytes, sizeof bytes);
+    reply.writeBytes(offset, bytes, sizeof bytes);
     return isIpv6;
 }
 
-service::Portal portalAt(const Request& request, size_t offset)
+service::Portal readPortal(const Request& request, size_t offset)
 {
-    return {addressAt(request, offset, request.byte(offset + 18) & 1), request.halfWord(offset + 16)};
+    return {readAddress(request, offset, request.byte(offset + 18) & 1), request.halfWord(offset + 16)};
 }
 
-void putPortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port)
+void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port)
 {
-    const bool isIpv6 = putAddress(reply, offset, node.text(address));
-    reply.number(offset + 16, uint32_t(node.number(port)) << 16 | uint32_t(isIpv6) << 8);
+    const bool isIpv6 = writeAddress(reply, offset, node.text(address));
+    reply.writeNumber(offset + 16, uint32_t(node.number(port)) << 16 | uint32_t(isIpv6) << 8);
 }
 
 // ---- Login options
 
-void putLoginOptions(Reply& reply, size_t offset, const Node& options)
+void writeLoginOptions(Reply& reply, size_t offset, const Node& options)
 {
     const uint8_t bytes[] = {options.flag("InitialR2T"), options.flag("ImmediateData"),
                              options.text("HeaderDigest") == "CRC32C", options.text("DataDigest") == "CRC32C"};
-    reply.bytes(offset, bytes, sizeof bytes);
+    reply.writeBytes(offset, bytes, sizeof bytes);
 }
 
 void applyLoginOptions(Node& options, const Request& request, size_t offset)
@@ -75,17 +75,17 @@ uint32_t parseChapMethod(const std::string& word)
     return uint32_t(indexOfWord(word, METHODS));
 }
 
-void putAuthentication(Reply& reply, size_t offset, const Node& options)
+void writeAuthentication(Reply& reply, size_t offset, const Node& options)
 {
     const Node& authentication = options.at("Authentication");
-    reply.number(offset, parseChapMethod(authentication.text("AuthenticationMethod")));
+    reply.writeNumber(offset, parseChapMethod(authentication.text("AuthenticationMethod")));
     for (const ChapField& field : CHAP_FIELDS) {
-        reply.text(offset + field.offset, authentication.text(field.property), field.width);
-        reply.numberOfWidth(offset + field.isValid, !authentication.text(field.property).empty(), 1);
+        reply.writeText(offset + field.offset, authentication.text(field.property), field.width);
+        reply.writeNumberOfWidth(offset + field.isValid, !authentication.text(field.property).empty(), 1);
     }
 }
 
-static std::optional<std::string> secretAt(const Request& request, size_t offset)
+static std::optional<std::string> decryptSecret(const Request& request, size_t offset)
 {
     constexpr size_t SIZE = 16;
     Bytes secret = request.paddedBytes(offset, SIZE);
@@ -101,7 +101,7 @@ RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offs
     service::Chap chap{METHODS[std::min<size_t>(request.number(offset), std::size(METHODS) - 1)]};
     for (const ChapField& field : CHAP_FIELDS) {
         const auto value = !request.byte(offset + field.isValid) ? authentication.text(field.property)
-                           : field.isSecret                      ? secretAt(request, offset + field.offset)
+                           : field.isSecret                      ? decryptSecret(request, offset + field.offset)
                                                                  : request.text(offset + field.offset, field.width);
         if (!value)
             return RM_STATUS_ERROR_DECRYPTION;
@@ -110,27 +110,27 @@ RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offs
     return service::configureChap(authentication, chap) ? RM_STATUS_ERROR_PARAM_VALUE : RM_STATUS_OK;
 }
 
-RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions places)
+RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions offsets)
 {
-    if (request.byte(places.authenticationGivenOffset))
-        if (const RM_STATUS refused = applyAuthentication(options, request, places.authenticationOffset))
+    if (request.byte(offsets.authenticationGivenOffset))
+        if (const RM_STATUS refused = applyAuthentication(options, request, offsets.authenticationOffset))
             return refused;
-    if (request.byte(places.loginGivenOffset))
-        applyLoginOptions(options, request, places.loginOffset);
+    if (request.byte(offsets.loginGivenOffset))
+        applyLoginOptions(options, request, offsets.loginOffset);
     return RM_STATUS_OK;
 }
 
 // ---- Lists
 
-bool putListHead(Reply& reply, size_t entries, ListHead head)
+bool writeListHead(Reply& reply, size_t entries, ListHead head)
 {
-    reply.count(head.needed, uint32_t(entries));
+    reply.writeCount(head.needed, uint32_t(entries));
     if (entries > head.capacity) {
         reply.acceptWith(RM_STATUS_ERROR_MORE_DATA);
         return false;
     }
-    reply.count(head.count, uint32_t(entries));
-    reply.number(head.count + 4, head.maxCount);
+    reply.writeCount(head.count, uint32_t(entries));
+    reply.writeNumber(head.count + 4, head.maxCount);
     return true;
 }
 

@@ -1,38 +1,42 @@
-// Records that several iSCSI requests carry, at an offset of the payload.
+// Records that several iSCSI requests and replies contain. Each function reads or writes a record at an offset of the
+// payload.
 #pragma once
 
 #include "simulation/testagent/converged/Functions.h"
 
 namespace agent {
 
-// 20 bytes: the address, the TCP port, and a byte that tells IPv6.
-service::Portal portalAt(const Request& request, size_t offset);
-void putPortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port = "");
-// Its first 16.
-std::string addressAt(const Request& request, size_t offset, bool isIpv6);
-bool putAddress(Reply& reply, size_t offset, const std::string& address);  // whether it is IPv6
+// A portal has 20 bytes: the address, the TCP port, and a byte that is 1 for IPv6.
+service::Portal readPortal(const Request& request, size_t offset);
+void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port = "");
+// An address has 16 bytes.
+std::string readAddress(const Request& request, size_t offset, bool isIpv6);
+bool writeAddress(Reply& reply, size_t offset, const std::string& address);  // returns whether the address is IPv6
 
-// 4 bytes of a node of login options.
-void putLoginOptions(Reply& reply, size_t offset, const Node& options);
+// Login options have 4 bytes.
+void writeLoginOptions(Reply& reply, size_t offset, const Node& options);
 void applyLoginOptions(Node& options, const Request& request, size_t offset);
 
-// 1544 bytes of its "Authentication". Secrets come enciphered and go back plain; what is not marked valid stays.
-void putAuthentication(Reply& reply, size_t offset, const Node& options);
+// The authentication settings have 1544 bytes. Requests contain encrypted secrets, replies contain plain ones. Fields
+// that a request does not mark as valid keep their value.
+void writeAuthentication(Reply& reply, size_t offset, const Node& options);
 RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offset);
 uint32_t parseChapMethod(const std::string& word);
 
-// Both, each when its byte says that it was given.
+// Applies the login options and the authentication settings of a request. For each of them, the request has a byte
+// that says whether the settings are present.
 struct GivenOptions {
     size_t loginOffset, loginGivenOffset, authenticationOffset, authenticationGivenOffset;
 };
-RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions places);
+RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions offsets);
 
-// The head of a list: its count at this byte, and the most that it can have. False when the request has less room: the
-// accept then has status 7, and the count at that other byte.
+// Writes the head of a list: the number of entries at byte `count`, followed by the highest possible number. If the
+// list does not fit into the caller's capacity, the function returns false. The reply is then an accept with
+// RM_STATUS_ERROR_MORE_DATA, and contains the number of entries at byte `needed`.
 struct ListHead {
     uint32_t capacity, maxCount;
     size_t count, needed;
 };
-bool putListHead(Reply& reply, size_t entries, ListHead head);
+bool writeListHead(Reply& reply, size_t entries, ListHead head);
 
 }  // namespace agent

@@ -1,4 +1,4 @@
-// Profiles, link configurations and personalities of a function's adapter.
+// Requests for the profiles, link configurations and personalities of the adapter that a function belongs to.
 #include <algorithm>
 
 #include "simulation/testagent/Orders.h"
@@ -6,60 +6,65 @@
 
 namespace agent {
 
-static constexpr const char* PROTOCOLS[] = {"None", "NIC", "iSCSI", "FCoE", "NIC+RoCE"};  // by their codes
+static constexpr const char* PROTOCOLS[] = {"None", "NIC", "iSCSI", "FCoE",
+                                            "NIC+RoCE"};  // the index is the code that is sent
 static constexpr uint32_t UNCHANGED = 0xFFFFFFFF;
-static constexpr uint32_t WITHOUT_ARI = 8;  // functions
+static constexpr uint32_t WITHOUT_ARI = 8;  // number of functions without the PCI feature ARI
 
-using ProfileAnswer = RM_STATUS (*)(Node& controller, Node& profiles, const Request& request, Reply& reply);
+using ProfileHandler = RM_STATUS (*)(Node& controller, Node& profiles, const Request& request, Reply& reply);
 
-template <ProfileAnswer ANSWER>
+template <ProfileHandler HANDLE>
 static RM_STATUS withProfiles(const Function& function, const Request& request, Reply& reply)
 {
     Node* profiles = function.controller.find("ProfileManagement");
-    return profiles ? ANSWER(function.controller, *profiles, request, reply) : RM_STATUS_ERROR_MAL;
+    return profiles ? HANDLE(function.controller, *profiles, request, reply) : RM_STATUS_ERROR_MAL;
 }
 
-// ---- Ports and functions. A profile is its id, flags and number of ports, then these with 332 bytes each; a port its
-// mode and number of functions, then these with 20 bytes each.
+// ---- Ports and functions of a profile. The record of a profile consists of its id, its flags, the number of ports,
+// and 332 bytes for each port. The record of a port consists of its mode, the number of functions, and 20 bytes for
+// each function.
 
 static constexpr size_t PORT_SIZE = 332, FUNCTION_SIZE = 20;
 static constexpr uint8_t SRIOV = 0x20;
 
-// Records before version 4 know SR-IOV of the configured functions only.
+// Before version 4, the records contain the SR-IOV state of configured functions, but not of active ones.
 static bool isOldVersion()
 {
     return orders().configVersion < 4;
 }
 
-static uint8_t flagsOf(const Node& function, bool isConfigured, bool mayBeOff)
+static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool canBeDisabled)
 {
-    constexpr const char* OFFERS[] = {"NIC", "RoCE", "iSCSI", "FCoE", "None"};  // by their bits
-    constexpr uint8_t MAY_BE_OFF = 0x10;
-    uint8_t offers = 0;
+    constexpr const char* PROTOCOL_BITS[] = {"NIC", "RoCE", "iSCSI", "FCoE",
+                                             "None"};  // the index is the number of the bit
+    constexpr uint8_t CAN_BE_DISABLED = 0x10;
+    uint8_t protocolBits = 0;
     for (const std::string& protocol : service::splitList(function.text("AvailableProtocols"), ','))
-        offers |= uint8_t(1 << indexOfWord(protocol, OFFERS));
-    const bool tellsSriov = function.flag("SRIOVState") && (isConfigured || !isOldVersion());
-    return uint8_t((isConfigured ? offers & (mayBeOff ? 0xFF : ~MAY_BE_OFF) : 0) | (tellsSriov ? SRIOV : 0));
+        protocolBits |= uint8_t(1 << indexOfWord(protocol, PROTOCOL_BITS));
+    const bool reportsSriov = function.flag("SRIOVState") && (isConfigured || !isOldVersion());
+    return uint8_t((isConfigured ? protocolBits & (canBeDisabled ? 0xFF : ~CAN_BE_DISABLED) : 0) |
+                   (reportsSriov ? SRIOV : 0));
 }
 
-static void putPort(Reply& reply, size_t offset, const Node& port, bool isConfigured)
+static void writePort(Reply& reply, size_t offset, const Node& port, bool isConfigured)
 {
     const std::vector<Node*>& functions = port.childrenOfType("Function");
-    reply.zeros(offset, 328);
-    reply.number(offset, parseChannelMode(port.text("MCType")));
-    reply.count(offset + 4, uint32_t(functions.size()));
+    reply.writeZeros(offset, 328);
+    reply.writeNumber(offset, parseChannelMode(port.text("MCType")));
+    reply.writeCount(offset + 4, uint32_t(functions.size()));
     for (size_t i = 0; i < functions.size(); ++i) {
         const Node& function = *functions[i];
         const size_t entry = offset + 8 + FUNCTION_SIZE * i;
         const HBA_NAME mac = parseMac(function.text("MACAddress"));
-        reply.number(entry, uint32_t(indexOfWord(function.text("Protocol"), PROTOCOLS)));
-        reply.numberOfWidth(entry + 4, flagsOf(function, isConfigured, function.number("FunctionNumber") != 0), 1);
-        putNumbers(reply, entry + 8, function, {"FunctionNumber"});
-        reply.bytes(entry + 12, &mac, sizeof mac);
+        reply.writeNumber(entry, uint32_t(indexOfWord(function.text("Protocol"), PROTOCOLS)));
+        reply.writeNumberOfWidth(entry + 4,
+                                 getFunctionFlags(function, isConfigured, function.number("FunctionNumber") != 0), 1);
+        writeNumbers(reply, entry + 8, function, {"FunctionNumber"});
+        reply.writeBytes(entry + 12, &mac, sizeof mac);
     }
 }
 
-static uint32_t flagsOf(const Node& profile, bool isConfigured)
+static uint32_t getProfileFlags(const Node& profile, bool isConfigured)
 {
     constexpr uint32_t ALL_WITH_SRIOV = 0x0001, SOME_WITH_SRIOV = 0x4000;
     size_t nics = 0, withSriov = 0;
@@ -76,40 +81,39 @@ static uint32_t flagsOf(const Node& profile, bool isConfigured)
     return uint32_t(flags);
 }
 
-static void putProfile(Reply& reply, size_t offset, const Node& profile, bool isConfigured)
+static void writeProfile(Reply& reply, size_t offset, const Node& profile, bool isConfigured)
 {
     const std::vector<Node*>& ports = profile.childrenOfType("Port");
     const std::vector<Node*>& physical = profile.ancestor("Bandcore").childrenOfType("PortDiscoveryAndConfiguration");
-    putNumbers(reply, offset, profile, {"ProfileId"});
-    reply.number(offset + 4, flagsOf(profile, isConfigured));
-    reply.count(offset + 8, uint32_t(ports.size()));
+    writeNumbers(reply, offset, profile, {"ProfileId"});
+    reply.writeNumber(offset + 4, getProfileFlags(profile, isConfigured));
+    reply.writeCount(offset + 8, uint32_t(ports.size()));
     for (size_t i = 0; i < ports.size(); ++i) {
-        putPort(reply, offset + 12 + PORT_SIZE * i, *ports[i], isConfigured);
-        putNumbers(reply, offset + 12 + PORT_SIZE * i + 328, *physical.at(i), {"PortName"}, 1);
+        writePort(reply, offset + 12 + PORT_SIZE * i, *ports[i], isConfigured);
+        writeNumbers(reply, offset + 12 + PORT_SIZE * i + 328, *physical.at(i), {"PortName"}, 1);
     }
 }
 
-// 0x703
-static RM_STATUS tellConfig(Node& controller, Node& profiles, const Request&, Reply& reply)
+static RM_STATUS replyConfig(Node& controller, Node& profiles, const Request&, Reply& reply)
 {
     const Node& port = profiles.at("ActiveProfile/Port0");
     const uint64_t storage = port.number("MaxStoragePFCount"), fcoe = port.number("MaxFCoEPFCount"),
                    iscsi = port.number("MaxiSCSIPFCount");
     const auto ports = uint32_t(controller.childrenOfType("PortDiscoveryAndConfiguration").size());
-    reply.number(8, orders().configVersion);
-    reply.count(12, ports);
-    reply.count(16, ports);
-    putNumbers(reply, 20, port, {"MaxFCoEPFCount", "MaxiSCSIPFCount"});
-    reply.number(28, profiles.flag("RebootRequired") | (storage > 0) << 1 |
-                         (storage > 0 && storage >= fcoe + iscsi) << 2 | (std::min({storage, fcoe, iscsi}) >= 2) << 3 |
-                         (port.number("MaxRoCEPFCount") > 0) << 6);
-    putFlags(reply, 288, profiles, {"RebootRequired"});
-    putProfile(reply, 292, profiles.at("ActiveProfile"), false);
-    putProfile(reply, 5616, profiles.at("ConfiguredProfile"), true);
+    reply.writeNumber(8, orders().configVersion);
+    reply.writeCount(12, ports);
+    reply.writeCount(16, ports);
+    writeNumbers(reply, 20, port, {"MaxFCoEPFCount", "MaxiSCSIPFCount"});
+    reply.writeNumber(28, profiles.flag("RebootRequired") | (storage > 0) << 1 |
+                              (storage > 0 && storage >= fcoe + iscsi) << 2 |
+                              (std::min({storage, fcoe, iscsi}) >= 2) << 3 | (port.number("MaxRoCEPFCount") > 0) << 6);
+    writeFlags(reply, 288, profiles, {"RebootRequired"});
+    writeProfile(reply, 292, profiles.at("ActiveProfile"), false);
+    writeProfile(reply, 5616, profiles.at("ConfiguredProfile"), true);
     return RM_STATUS_OK;
 }
 
-static service::StatusCode takePort(Node& port, const Request& request, size_t offset)
+static service::StatusCode applyPort(Node& port, const Request& request, size_t offset)
 {
     const uint32_t mode = request.number(offset);
     if (mode != UNCHANGED)
@@ -130,27 +134,26 @@ static service::StatusCode takePort(Node& port, const Request& request, size_t o
     return service::DONE;
 }
 
-// 0x704: the number of ports at byte 32, the profile at 5632.
+// Request 0x704: byte 32 contains the number of ports, byte 5632 the profile.
 static RM_STATUS setConfig(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     const Node& profile = profiles.at("ConfiguredProfile");
     const uint32_t id = request.number(5632);
-    const bool isAnother = id != UNCHANGED && id != profile.number("ProfileId");
-    service::StatusCode code = isAnother ? service::setProfileId(controller, id) : service::DONE;
+    const bool isOtherProfile = id != UNCHANGED && id != profile.number("ProfileId");
+    service::StatusCode code = isOtherProfile ? service::setProfileId(controller, id) : service::DONE;
     for (size_t i = 0; !code && i < profile.childrenOfType("Port").size() && i < request.number(32); ++i)
-        code = takePort(*profile.childrenOfType("Port")[i], request, 5644 + PORT_SIZE * i);
+        code = applyPort(*profile.childrenOfType("Port")[i], request, 5644 + PORT_SIZE * i);
     service::saveProfile(controller);
-    return statusOf(code);
+    return convertStatus(code);
 }
 
-// 0x705
 static RM_STATUS restoreConfig(Node& controller, Node&, const Request&, Reply&)
 {
     service::restoreFactoryProfile(controller);
     return RM_STATUS_OK;
 }
 
-// 0x707: functions that no longer have a number are switched off.
+// Request 0x707: functions whose number is now too high are disabled.
 static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     const Node& profile = profiles.at("ConfiguredProfile");
@@ -163,18 +166,18 @@ static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Reques
         for (Node* function : port->childrenOfType("Function"))
             if (function->number("FunctionNumber") >= count)
                 service::setProtocol(*function, "None");
-    return statusOf(service::setMaxFunctionNumber(controller, count - 1));
+    return convertStatus(service::setMaxFunctionNumber(controller, count - 1));
 }
 
-// ---- The profiles on offer
+// ---- Profiles that the user can select
 
-static uint64_t functionsWith(const Node& profile, const char* protocol)
+static uint64_t countFunctions(const Node& profile, const char* protocol)
 {
     const Node* entry = profile.findWith("Protocol", "ProtocolName", protocol);
     return entry ? entry->number("FunctionCount") : 0;
 }
 
-// 0x706: those that are meant for users, 72 bytes each.
+// Request 0x706: the reply contains 72 bytes for each profile.
 static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& reply)
 {
     constexpr uint32_t FIRST_ID = 16, LAST_ID = 99;
@@ -184,61 +187,65 @@ static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& repl
             continue;
         const size_t entry = 20 + 72 * count++;
         const bool offersRoce =
-            functionsWith(*profile, "NIC+RoCE") && profiles.number("ActiveProfile/Port0/MaxRoCEPFCount");
-        const bool isNicOnly = functionsWith(*profile, "NIC") && profile->childrenOfType("Protocol").size() == 1;
-        putNumbers(reply, entry, *profile, {"ProfileId"});
-        reply.text(entry + 4, profile->text("ProfileDescription"), 64);
-        reply.numberLe(entry + 68, offersRoce | isNicOnly << 1);
+            countFunctions(*profile, "NIC+RoCE") && profiles.number("ActiveProfile/Port0/MaxRoCEPFCount");
+        const bool isNicOnly = countFunctions(*profile, "NIC") && profile->childrenOfType("Protocol").size() == 1;
+        writeNumbers(reply, entry, *profile, {"ProfileId"});
+        reply.writeText(entry + 4, profile->text("ProfileDescription"), 64);
+        reply.writeNumberLe(entry + 68, offersRoce | isNicOnly << 1);
     }
-    putNumbers(reply, 8, profiles, {"ActiveProfile/ProfileId", "ConfiguredProfile/ProfileId"});
-    reply.count(16, count);
+    writeNumbers(reply, 8, profiles, {"ActiveProfile/ProfileId", "ConfiguredProfile/ProfileId"});
+    reply.writeCount(16, count);
     return RM_STATUS_OK;
 }
 
-// 0x702: the mix at byte 24, with the least byte of each number first; without one the profile of the id at 1116.
+// Request 0x702: byte 24 contains the protocols that the functions of each port should have, little-endian. Then the
+// agent selects a profile that supports these protocols. If byte 24 contains UNCHANGED, byte 1116 contains the id of a
+// profile.
 static RM_STATUS setProtocols(Node& controller, Node& profiles, const Request& request, Reply&)
 {
-    constexpr uint32_t MOST = 16;
+    constexpr uint32_t MAX_ENTRIES = 16;
     const uint32_t ports = request.numberLe(24);
     if (ports == UNCHANGED)
         return service::setProfileId(controller, request.number(1116)) ? RM_STATUS_ERROR : RM_STATUS_OK;
-    if (ports > MOST)
+    if (ports > MAX_ENTRIES)
         return RM_STATUS_ERROR_INVALID_ARG;
 
-    uint64_t wanted[std::size(PROTOCOLS)] = {};
-    std::vector<std::string> mix(ports);
-    for (size_t port = 0, entry = 28; port < ports; ++port, entry += 4 * (1 + MOST)) {
-        if (request.numberLe(entry) > MOST)
+    uint64_t functionCounts[std::size(PROTOCOLS)] = {};
+    std::vector<std::string> protocolsOfPorts(ports);
+    for (size_t port = 0, entry = 28; port < ports; ++port, entry += 4 * (1 + MAX_ENTRIES)) {
+        if (request.numberLe(entry) > MAX_ENTRIES)
             return RM_STATUS_ERROR_INVALID_ARG;
         for (size_t i = 1; i <= request.numberLe(entry); ++i) {
             const uint32_t protocol = request.numberLe(entry + 4 * i);
             if (protocol >= std::size(PROTOCOLS))
                 return RM_STATUS_ERROR_INVALID_ARG;
-            ++wanted[protocol];
-            mix[port] += PROTOCOLS[protocol] + std::string(",");
+            ++functionCounts[protocol];
+            protocolsOfPorts[port] += PROTOCOLS[protocol] + std::string(",");
         }
     }
-    const auto fits = std::ranges::find_if(profiles.childrenOfType("Profile"), [&](const Node* profile) {
-        return functionsWith(*profile, "NIC") >= wanted[1] && functionsWith(*profile, "iSCSI") == wanted[2] &&
-               functionsWith(*profile, "FCoE") == wanted[3];
+    const auto matchingProfile = std::ranges::find_if(profiles.childrenOfType("Profile"), [&](const Node* profile) {
+        return countFunctions(*profile, "NIC") >= functionCounts[1] &&
+               countFunctions(*profile, "iSCSI") == functionCounts[2] &&
+               countFunctions(*profile, "FCoE") == functionCounts[3];
     });
-    if (fits == profiles.childrenOfType("Profile").end())
+    if (matchingProfile == profiles.childrenOfType("Profile").end())
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    service::setProfileId(controller, uint32_t((*fits)->number("ProfileId")));
-    return statusOf(service::setPortProtocols(controller, mix));
+    service::setProfileId(controller, uint32_t((*matchingProfile)->number("ProfileId")));
+    return convertStatus(service::setPortProtocols(controller, protocolsOfPorts));
 }
 
-// 0x701: a block of this agent's own, which begins with the ids of the two profiles.
-static RM_STATUS tellProtocols(Node&, Node& profiles, const Request&, Reply& reply)
+// Request 0x701: the reply begins with the ids of the active and the configured profile. The other fields are always
+// 0.
+static RM_STATUS replyProtocols(Node&, Node& profiles, const Request&, Reply& reply)
 {
-    reply.zeros(8, 2456);
-    putNumbers(reply, 8, profiles, {"ActiveProfile/ProfileId", "ConfiguredProfile/ProfileId"});
+    reply.writeZeros(8, 2456);
+    writeNumbers(reply, 8, profiles, {"ActiveProfile/ProfileId", "ConfiguredProfile/ProfileId"});
     return RM_STATUS_OK;
 }
 
 // ---- Link configurations
 
-// 0x741: 36 bytes each.
+// Request 0x741: the reply contains 36 bytes for each link configuration.
 static RM_STATUS listLinkConfigs(const Function& function, const Request&, Reply& reply)
 {
     const Node* configs = function.controller.find("LinkReconfiguration");
@@ -248,15 +255,16 @@ static RM_STATUS listLinkConfigs(const Function& function, const Request&, Reply
     for (const Node* config : configs->childrenOfType("LinkConfig")) {
         if (config->number("linkConfigID") == 0)
             continue;
-        putNumbers(reply, 20 + 36 * count, *config, {"linkConfigID"});
-        reply.text(24 + 36 * count++, config->text("LinkConfigDescription"), 32);
+        writeNumbers(reply, 20 + 36 * count, *config, {"linkConfigID"});
+        reply.writeText(24 + 36 * count++, config->text("LinkConfigDescription"), 32);
     }
-    putNumbers(reply, 8, *configs, {"ActiveLinkConfigID", "ConfiguredLinkConfigID"});
-    reply.count(16, count);
+    writeNumbers(reply, 8, *configs, {"ActiveLinkConfigID", "ConfiguredLinkConfigID"});
+    reply.writeCount(16, count);
     return RM_STATUS_OK;
 }
 
-// 0x740: the id at byte 24, unless byte 28 asks for that of the factory.
+// Request 0x740: byte 24 contains the id of the link configuration. If byte 28 is not 0, the factory setting is used
+// instead.
 static RM_STATUS setLinkConfig(const Function& function, const Request& request, Reply&)
 {
     if (!function.controller.find("LinkReconfiguration"))
@@ -267,7 +275,7 @@ static RM_STATUS setLinkConfig(const Function& function, const Request& request,
 
 // ---- Personalities
 
-// 0x455: from the one on that byte 24 says, with its least byte first.
+// Request 0x455: byte 24 contains the index of the first personality to send, little-endian.
 static RM_STATUS listPersonalities(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 2;
@@ -278,30 +286,30 @@ static RM_STATUS listPersonalities(const Function& function, const Request& requ
     };
     const auto total = uint32_t(names.size());
     const uint32_t first = std::min(request.numberLe(24), total), end = std::min(first + PAGE, total);
-    reply.count(8, end - first);
-    reply.count(12, total);
-    reply.number(16, indexOf("CurrentPersonality"));
-    reply.number(20, indexOf("ConfiguredPersonality"));
-    reply.number(24, 0);
+    reply.writeCount(8, end - first);
+    reply.writeCount(12, total);
+    reply.writeNumber(16, indexOf("CurrentPersonality"));
+    reply.writeNumber(20, indexOf("ConfiguredPersonality"));
+    reply.writeNumber(24, 0);
     for (uint32_t i = first; i < end; ++i)
-        reply.text(28 + 64 * (i - first), names[i], 64);
+        reply.writeText(28 + 64 * (i - first), names[i], 64);
     return RM_STATUS_OK;
 }
 
-// 0x456: the length of the name at byte 24, the name behind it.
+// Request 0x456: byte 24 contains the length of the name, byte 28 the name.
 static RM_STATUS setPersonality(const Function& function, const Request& request, Reply&)
 {
-    return statusOf(service::setPersonality(function.controller, request.text(28, request.number(24))));
+    return convertStatus(service::setPersonality(function.controller, request.text(28, request.number(24))));
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x703, 8, withProfiles<tellConfig>},
+    {0x703, 8, withProfiles<replyConfig>},
     {0x704, 8, withProfiles<setConfig>},
     {0x705, 8, withProfiles<restoreConfig>},
     {0x707, 8, withProfiles<setFunctionCount>},
     {0x706, 8, withProfiles<listProfiles>},
     {0x702, 8, withProfiles<setProtocols>},
-    {0x701, 8, withProfiles<tellProtocols>},
+    {0x701, 8, withProfiles<replyProtocols>},
     {0x741, 8, listLinkConfigs},
     {0x740, 8, setLinkConfig},
     {0x455, 8, listPersonalities},

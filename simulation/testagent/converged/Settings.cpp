@@ -1,4 +1,4 @@
-// Single settings of a NIC or FCoE function and of its port.
+// Requests that change single settings of a NIC or FCoE function and of its port.
 #include <filesystem>
 
 #include "simulation/testagent/answers/Repository.h"
@@ -18,16 +18,17 @@ static RM_STATUS setSwitch(Node& node, const char* property, uint32_t value)
 
 static RM_STATUS setThrottle(const Function& function, uint32_t value)
 {
-    constexpr uint32_t MOST = 63;
+    constexpr uint32_t MAX_THROTTLE = 63;
     if (function.kind != FCOE)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    if (value > MOST)
+    if (value > MAX_THROTTLE)
         return RM_STATUS_ERROR_PARAM_VALUE;
     function.port.setNumber("TxThrottle", value);
     return RM_STATUS_OK;
 }
 
-// 0x457: the tag at byte 24, the size of the value at 28, the value at 32. Those of a NIC have their least byte first.
+// Request 0x457: byte 24 contains the tag, byte 28 the size of the value, byte 32 the value. Values of NIC functions
+// are little-endian.
 static RM_STATUS setAttribute(const Function& function, const Request& request, Reply&)
 {
     if (request.number(28) != sizeof(uint32_t))
@@ -48,7 +49,7 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
     }
 }
 
-// 0x458: a file of the repository at byte 32.
+// Request 0x458: byte 32 contains the name of a file in the repository.
 static RM_STATUS provisionVNTags(const Function& function, const Request& request, Reply&)
 {
     const std::string number = std::to_string(function.node.number("PCI/FunctionNumber"));
@@ -62,12 +63,12 @@ static RM_STATUS provisionVNTags(const Function& function, const Request& reques
     return RM_STATUS_OK;
 }
 
-// 0x12E: on or off at byte 4, the method at 8.
+// Request 0x12E: byte 4 contains 1 to enable booting over the network or 0 to disable it, byte 8 the boot method.
 static RM_STATUS setNetworkBoot(const Function& function, const Request& request, Reply&)
 {
     const std::string method = request.text(8, 16);
-    return statusOf(service::setNetworkBoot(function.node.at("NetworkBootConfiguration"), request.number(4) != 0,
-                                            method.empty() ? std::nullopt : std::optional(method)));
+    return convertStatus(service::setNetworkBoot(function.node.at("NetworkBootConfiguration"), request.number(4) != 0,
+                                                 method.empty() ? std::nullopt : std::optional(method)));
 }
 
 static const FunctionHandler HANDLERS[] = {

@@ -1,4 +1,5 @@
-// Persistent bindings. Unless it says otherwise, a request has its port at byte 8 and gets its answer at byte 4.
+// Requests for persistent bindings. Unless a comment says otherwise, byte 8 of a request contains the port, and the
+// data of the reply begin at byte 4.
 #include <algorithm>
 #include <map>
 
@@ -11,25 +12,25 @@
 
 namespace agent {
 
-// 0x171: flags at byte 4, the index of a page at 8, the port at 16.
+// Request 0x171: byte 4 contains flags, byte 8 the index of the first binding to send, byte 16 the port.
 static void listBindings(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 1, RUNNING = 2;
     const uint32_t flags = request.number(4);
     RM_STATUS status = RM_STATUS_OK;
-    const auto list = readEntryList(&RM_BindingList::NumberOfEntries, 16, status, [&](RM_BindingList* room) {
-        return LRM_GetPersistentBinding(request.name(16), (flags & RUNNING) != 0, room);
+    const auto list = readEntryList(&RM_BindingList::NumberOfEntries, 16, status, [&](RM_BindingList* buffer) {
+        return LRM_GetPersistentBinding(request.name(16), (flags & RUNNING) != 0, buffer);
     });
     if (reply.refuseOnFailure(status))
         return;
     if (flags & PAGE)
-        putNodeEntries(reply, *list, request.number(8));
+        writeNodeEntries(reply, *list, request.number(8));
     else
-        reply.count(16, list->NumberOfEntries);
+        reply.writeCount(16, list->NumberOfEntries);
 }
 static const Handler list(0x171, listBindings);
 
-static RM_NodeInfoEntry bindingAt(const Request& request, size_t offset)
+static RM_NodeInfoEntry readBinding(const Request& request, size_t offset)
 {
     RM_NodeInfoEntry entry{};
     entry.Type = request.number(offset);
@@ -46,8 +47,10 @@ static RM_NodeInfoEntry bindingAt(const Request& request, size_t offset)
     return entry;
 }
 
-// 0x172 sets, with the mode at byte 4, and 0x173 removes: their number at 24, the entries from 32. They go back from
-// byte 12, each with its status.
+static constexpr uint16_t SET_BINDINGS = 0x172;
+
+// Requests 0x172 (set, with the mode at byte 4) and 0x173 (remove): byte 24 contains the number of bindings, and the
+// bindings follow from byte 32 on. The reply contains the same bindings, each with its status, from byte 12 on.
 static void changeBindings(const Request& request, Reply& reply)
 {
     const uint32_t count = request.number(24);
@@ -55,51 +58,49 @@ static void changeBindings(const Request& request, Reply& reply)
         return reply.refuseWith(RM_STATUS_ERROR_BAD_DATA);
     const auto list = makeEntryList(&RM_BindingList::NumberOfEntries, count);
     for (uint32_t i = 0; i < count; ++i)
-        list->entries[i] = bindingAt(request, 32 + i * NODE_ENTRY_SIZE);
+        list->entries[i] = readBinding(request, 32 + i * NODE_ENTRY_SIZE);
     const HBA_NAME port = request.name(8);
-    if (reply.refuseOnFailure(request.opcode() == 0x172 ? LRM_SetPersistentBinding(port, request.number(4), list.get())
-                                                        : LRM_RemovePersistentBinding(port, list.get())))
+    if (reply.refuseOnFailure(request.opcode() == SET_BINDINGS
+                                  ? LRM_SetPersistentBinding(port, request.number(4), list.get())
+                                  : LRM_RemovePersistentBinding(port, list.get())))
         return;
-    reply.number(4, count);
+    reply.writeNumber(4, count);
     for (uint32_t i = 0; i < count; ++i)
-        putNodeEntry(reply, 12 + i * NODE_ENTRY_SIZE, list->entries[i]);
+        writeNodeEntry(reply, 12 + i * NODE_ENTRY_SIZE, list->entries[i]);
 }
-static const Handler set(0x172, changeBindings), removal(0x173, changeBindings);
+static const Handler set(SET_BINDINGS, changeBindings), removal(0x173, changeBindings);
 
-// 0x174
-static void removeAll(const Request& request, Reply& reply)
+static void removeAllBindings(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_RemoveAllPersistentBindings(request.name(8)));
 }
-static const Handler removalOfAll(0x174, removeAll);
+static const Handler removalOfAll(0x174, removeAllBindings);
 
-// 0x175
-static void tellCapability(const Request& request, Reply& reply)
+static void replyCapability(const Request& request, Reply& reply)
 {
     uint32_t capability = 0;
     if (!reply.refuseOnFailure(LRM_GetBindingCapability(request.name(8), &capability)))
-        reply.number(4, capability);
+        reply.writeNumber(4, capability);
 }
-static const Handler capability(0x175, tellCapability);
+static const Handler capability(0x175, replyCapability);
 
-// 0x176: the source at byte 4.
-static void tellSupport(const Request& request, Reply& reply)
+// Request 0x176: byte 4 contains where to read the setting: from the driver or from the stored configuration.
+static void replyBindingSupport(const Request& request, Reply& reply)
 {
     int32_t support = 0;
     if (!reply.refuseOnFailure(LRM_GetBindingSupport(request.name(8), int(request.number(4)), &support)))
-        reply.number(4, uint32_t(support));
+        reply.writeNumber(4, uint32_t(support));
 }
-static const Handler support(0x176, tellSupport);
+static const Handler support(0x176, replyBindingSupport);
 
-// 0x177: the flags at byte 8, the port at 12.
-static void setSupport(const Request& request, Reply& reply)
+// Request 0x177: byte 8 contains the flags, byte 12 the port.
+static void setBindingSupport(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_SetBindingSupport(request.name(12), request.number(8)));
 }
-static const Handler newSupport(0x177, setSupport);
+static const Handler newSupport(0x177, setBindingSupport);
 
-// 0x179
-static void tellRange(const Request& request, Reply& reply)
+static void replyIdRange(const Request& request, Reply& reply)
 {
     RM_BindingRange range{};
     if (reply.refuseOnFailure(LRM_GetRangeValue(request.name(8), &range)))
@@ -107,11 +108,11 @@ static void tellRange(const Request& request, Reply& reply)
     size_t offset = 0;
     for (const uint32_t word :
          {range.minBus, range.maxBus, range.minTarget, range.maxTarget, range.minLun, range.maxLun, range.extra})
-        reply.number(offset += 4, word);
+        reply.writeNumber(offset += 4, word);
 }
-static const Handler range(0x179, tellRange);
+static const Handler range(0x179, replyIdRange);
 
-// Brings the stored bindings into force.
+// Simulates a restart of the driver, after which the stored bindings take effect.
 static std::string reloadDriver(const std::string&)
 {
     sim::reloadDriver();
@@ -119,27 +120,26 @@ static std::string reloadDriver(const std::string&)
 }
 static const Query reloadOrder("reload-driver", reloadDriver);
 
-// ---- Automatic binding, which the library does not offer: the agent only keeps what it is told.
+// ---- Automatic binding. The library cannot change this setting of a local port, so the agent only stores it.
 
-static std::map<HBA_NAME, uint32_t> automatic;
+static std::map<HBA_NAME, uint32_t> automaticBinding;
 
-// 0x17A
-static void tellAutomatic(const Request& request, Reply& reply)
+static void replyAutomaticBinding(const Request& request, Reply& reply)
 {
     const HBA_NAME port = request.name(8);
     int32_t state = 0;
     if (!reply.refuseOnFailure(LRM_AutoPBState(port, &state)))
-        reply.number(4, automatic.contains(port) ? automatic[port] : uint32_t(state));
+        reply.writeNumber(4, automaticBinding.contains(port) ? automaticBinding[port] : uint32_t(state));
 }
-static const Handler automaticState(0x17A, tellAutomatic);
+static const Handler automaticState(0x17A, replyAutomaticBinding);
 
-// 0x17B: the value at byte 8, the port at 12.
-static void setAutomatic(const Request& request, Reply& reply)
+// Request 0x17B: byte 8 contains the new value, byte 12 the port.
+static void setAutomaticBinding(const Request& request, Reply& reply)
 {
     if (!findPort(request.name(12)))
         return reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT);
-    automatic[request.name(12)] = request.number(8);
+    automaticBinding[request.name(12)] = request.number(8);
 }
-static const Handler newAutomatic(0x17B, setAutomatic);
+static const Handler newAutomatic(0x17B, setAutomaticBinding);
 
 }  // namespace agent

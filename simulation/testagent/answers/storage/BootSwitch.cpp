@@ -1,17 +1,17 @@
-// Whether and how the host boots through a port.
+// Requests that set whether and how the host boots through a port.
 #include "RmServices.h"
 #include "simulation/testagent/Handlers.h"
 
 namespace agent {
 
-// 0x118: the state at byte 4, the port at 8.
+// Request 0x118: byte 4 contains the state, byte 8 the port.
 static void setBootBios(const Request& request, Reply& reply)
 {
     reply.refuseOnFailure(LRM_SetBootBiosState(request.name(8), request.number(4)));
 }
 static const Handler bootBios(0x118, setBootBios);
 
-// 0x12E: the method at byte 4, its text at 8, the port at 24.
+// Request 0x12E: byte 4 contains the boot method, byte 8 its text, byte 24 the port.
 static void setNetboot(const Request& request, Reply& reply)
 {
     const std::string text = request.text(8, 16);

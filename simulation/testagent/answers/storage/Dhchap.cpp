@@ -1,6 +1,9 @@
-// DH-CHAP. The library does not offer the records of the first version, so the agent keeps them itself, as they came,
-// and hands them to the driver when it is to authenticate. A request has its port at byte 4 and its own fields from 12;
-// the reply has a status at byte 4 and its data from 8.
+// Requests for DH-CHAP, the authentication between a port and a remote entity. The library does not support the first
+// version of these records for local ports. Therefore the agent stores the records, and passes them to the driver when
+// a request starts an authentication.
+//
+// Byte 4 of a request contains the port, and the other fields begin at byte 12. The reply has a status at byte 4, and
+// its data begin at byte 8.
 #include <algorithm>
 #include <map>
 
@@ -13,10 +16,10 @@ namespace {
 constexpr size_t CONFIG_SIZE = 40, SECRET_SIZE = 132;
 constexpr RM_STATUS WRONG_SECRET = 73;
 
-Bytes noSecret()
+Bytes createEmptySecret()
 {
     Bytes secret(SECRET_SIZE);
-    putNumber(secret, 0, DHCHAP_SECRET_NONE);
+    storeNumber(secret, 0, DHCHAP_SECRET_NONE);
     return secret;
 }
 
@@ -27,146 +30,149 @@ bool isSecret(const Bytes& secret)
 
 struct Pair {
     Bytes config;
-    Bytes secrets[2] = {noSecret(), noSecret()};  // of the port, of the remote entity
+    Bytes secrets[2] = {createEmptySecret(), createEmptySecret()};  // secret of the port, secret of the remote entity
 
-    // Who changes a pair has to know the port's secret, once there is one.
-    bool admits(const Bytes& secret) const { return !isSecret(secrets[0]) || secret == secrets[0]; }
+    // A change of the pair must contain the present secret of the port, if the port has one.
+    bool allowsChange(const Bytes& secret) const { return !isSecret(secrets[0]) || secret == secrets[0]; }
 };
 
-std::map<HBA_NAME, std::map<HBA_NAME, Pair>> pairs;  // by port and remote entity
+std::map<HBA_NAME, std::map<HBA_NAME, Pair>> pairs;  // by port, then by remote entity
 
 Pair* findPair(const Request& request, size_t entity)
 {
-    auto& ofPort = pairs[request.name(4)];
-    const auto found = ofPort.find(request.name(entity));
-    return found == ofPort.end() ? nullptr : &found->second;
+    auto& pairsOfPort = pairs[request.name(4)];
+    const auto found = pairsOfPort.find(request.name(entity));
+    return found == pairsOfPort.end() ? nullptr : &found->second;
 }
 
-template <RM_STATUS (*answer)(const Request&, Reply&)>
-void withStatus(const Request& request, Reply& reply)
+template <RM_STATUS (*handle)(const Request&, Reply&)>
+void handleWithStatus(const Request& request, Reply& reply)
 {
-    reply.number(4, findPort(request.name(4)) ? answer(request, reply) : RM_STATUS_ERROR_INVALID_HANDLE);
+    reply.writeNumber(4, findPort(request.name(4)) ? handle(request, reply) : RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
-// 0x1EE: the room at byte 12.
+// Request 0x1EE lists the remote entities of a port. Byte 12 contains the capacity of the caller's list.
 RM_STATUS listEntities(const Request& request, Reply& reply)
 {
-    const auto& ofPort = pairs[request.name(4)];
-    reply.count(8, uint32_t(ofPort.size()));
+    const auto& pairsOfPort = pairs[request.name(4)];
+    reply.writeCount(8, uint32_t(pairsOfPort.size()));
     size_t place = 0;
-    for (const auto& [entity, pair] : ofPort)
+    for (const auto& [entity, pair] : pairsOfPort)
         if (place < request.number(12))
-            reply.bytes(12 + 8 * place++, entity.wwn, 8);
+            reply.writeBytes(12 + 8 * place++, entity.wwn, 8);
     return RM_STATUS_OK;
 }
-const Handler list(0x1EE, withStatus<listEntities>);
+const Handler list(0x1EE, handleWithStatus<listEntities>);
 
-// 0x1F0: a record that names the pair.
-RM_STATUS tellConfig(const Request& request, Reply& reply)
+// Request 0x1F0: the record at byte 12 only contains the names of the port and the remote entity.
+RM_STATUS replyConfig(const Request& request, Reply& reply)
 {
     const Pair* pair = findPair(request, 20);
     if (!pair)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    reply.bytes(8, pair->config.data(), CONFIG_SIZE);
+    reply.writeBytes(8, pair->config.data(), CONFIG_SIZE);
     return RM_STATUS_OK;
 }
-const Handler config(0x1F0, withStatus<tellConfig>);
+const Handler config(0x1F0, handleWithStatus<replyConfig>);
 
-// 0x1F1: the record, and the port's secret behind it.
+// Request 0x1F1: byte 12 contains the new record, byte 52 the present secret of the port.
 RM_STATUS setConfig(const Request& request, Reply&)
 {
     Pair& pair = pairs[request.name(4)][request.name(20)];
-    if (!pair.admits(request.paddedBytes(52, SECRET_SIZE)))
+    if (!pair.allowsChange(request.paddedBytes(52, SECRET_SIZE)))
         return WRONG_SECRET;
     pair.config = request.paddedBytes(12, CONFIG_SIZE);
     return RM_STATUS_OK;
 }
-const Handler newConfig(0x1F1, withStatus<setConfig>);
+const Handler newConfig(0x1F1, handleWithStatus<setConfig>);
 
-// 0x1F2: the entity, and the port's secret behind it.
+// Request 0x1F2: byte 12 contains the remote entity, byte 20 the present secret of the port.
 RM_STATUS deleteConfig(const Request& request, Reply&)
 {
     const Pair* pair = findPair(request, 12);
     if (!pair)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!pair->admits(request.paddedBytes(20, SECRET_SIZE)))
+    if (!pair->allowsChange(request.paddedBytes(20, SECRET_SIZE)))
         return WRONG_SECRET;
     pairs[request.name(4)].erase(request.name(12));
     return RM_STATUS_OK;
 }
-const Handler deletion(0x1F2, withStatus<deleteConfig>);
+const Handler deletion(0x1F2, handleWithStatus<deleteConfig>);
 
-// 0x1F4: the two names and four secrets, of which the first two are the present ones.
-RM_STATUS tellPassword(const Request& request, Reply& reply)
+// Request 0x1F4: the record in the reply consists of the two names and four secrets. The first two secrets are the
+// present ones. The other two are empty.
+RM_STATUS replySecrets(const Request& request, Reply& reply)
 {
     const Pair* pair = findPair(request, 20);
     if (!pair)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    reply.bytes(8, request.paddedBytes(12, 16).data(), 16);
+    reply.writeBytes(8, request.paddedBytes(12, 16).data(), 16);
     for (size_t i = 0; i < 4; ++i)
-        reply.bytes(24 + i * SECRET_SIZE, (i < 2 ? pair->secrets[i] : noSecret()).data(), SECRET_SIZE);
+        reply.writeBytes(24 + i * SECRET_SIZE, (i < 2 ? pair->secrets[i] : createEmptySecret()).data(), SECRET_SIZE);
     return RM_STATUS_OK;
 }
-const Handler password(0x1F4, withStatus<tellPassword>);
+const Handler password(0x1F4, handleWithStatus<replySecrets>);
 
-// 0x1F5: the same record; the last two are the new ones.
-RM_STATUS setPassword(const Request& request, Reply&)
+// Request 0x1F5: the record is the same as for 0x1F4. The first secret must be the present one of the port. The last
+// two are the new secrets.
+RM_STATUS setSecrets(const Request& request, Reply&)
 {
     Pair* pair = findPair(request, 20);
     if (!pair)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!pair->admits(request.paddedBytes(28, SECRET_SIZE)))
+    if (!pair->allowsChange(request.paddedBytes(28, SECRET_SIZE)))
         return WRONG_SECRET;
     for (size_t i = 0; i < 2; ++i)
         if (const Bytes secret = request.paddedBytes(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE); isSecret(secret))
             pair->secrets[i] = secret;
     return RM_STATUS_OK;
 }
-const Handler newPassword(0x1F5, withStatus<setPassword>);
+const Handler newPassword(0x1F5, handleWithStatus<setSecrets>);
 
-_RM_DHCHAP_SECRET secretOf(const Bytes& bytes)
+_RM_DHCHAP_SECRET convertSecret(const Bytes& bytes)
 {
     _RM_DHCHAP_SECRET secret{uint16_t(numberAt(bytes, 0) >> 16), uint16_t(numberAt(bytes, 0)), {}};
     std::copy(bytes.begin() + 4, bytes.end(), secret.value);
     return secret;
 }
 
-RM_STATUS handToDriver(HBA_NAME port, HBA_NAME entity, const Pair& pair)
+RM_STATUS configureDriver(HBA_NAME port, HBA_NAME entity, const Pair& pair)
 {
-    uint32_t room[16] = {1, 1};  // a list of one entry
-    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(room);
+    uint32_t buffer[16] = {1, 1};  // space for a list with one entry
+    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
     _RM_DHCHAP_CONFIG_V2& entry = list->entries[0];
     entry = {port, entity, uint16_t(numberAt(pair.config, 16) >> 16), pair.config[18], pair.config[19]};
     std::copy_n(&pair.config[20], 4, entry.typePriority);
     std::copy_n(&pair.config[24], 4, entry.hashPriority);
     std::copy_n(&pair.config[28], 8, entry.groupPriority);
     entry.reauthInterval = numberAt(pair.config, 36);
-    if (const RM_STATUS failed = LRM_SetAuthenticationConfigV2(port, list))
-        return failed;
-    const _RM_DHCHAP_SECRETS_V2 secrets{port, entity, secretOf(pair.secrets[0]), secretOf(pair.secrets[1])};
+    if (const RM_STATUS status = LRM_SetAuthenticationConfigV2(port, list))
+        return status;
+    const _RM_DHCHAP_SECRETS_V2 secrets{port, entity, convertSecret(pair.secrets[0]), convertSecret(pair.secrets[1])};
     return LRM_SetAuthenticationSecret(port, &secrets);
 }
 
-// 0x1F3: the entity.
+// Request 0x1F3: byte 12 contains the remote entity.
 RM_STATUS authenticate(const Request& request, Reply&)
 {
     if (const Pair* pair = findPair(request, 12))
-        if (const RM_STATUS failed = handToDriver(request.name(4), request.name(12), *pair))
-            return failed;
+        if (const RM_STATUS status = configureDriver(request.name(4), request.name(12), *pair))
+            return status;
     return LRM_InitiateAuthentication(request.name(4), request.name(12));
 }
-const Handler authentication(0x1F3, withStatus<authenticate>);
+const Handler authentication(0x1F3, handleWithStatus<authenticate>);
 
-// 0x1F6: the two names. The state goes back as this host has it in memory.
-RM_STATUS tellState(const Request& request, Reply& reply)
+// Request 0x1F6: byte 12 contains the names of the port and the remote entity. The reply contains the record in the
+// byte order of this host.
+RM_STATUS replyState(const Request& request, Reply& reply)
 {
     _RM_DHCHAP_STATE state{request.name(12), request.name(20)};
     const RM_STATUS status = LRM_GetAuthenticationState(request.name(4), &state);
     if (status == RM_STATUS_OK)
-        reply.bytes(8, &state, 40);
+        reply.writeBytes(8, &state, 40);
     return status;
 }
-const Handler state(0x1F6, withStatus<tellState>);
+const Handler state(0x1F6, handleWithStatus<replyState>);
 
 }  // namespace
 }  // namespace agent

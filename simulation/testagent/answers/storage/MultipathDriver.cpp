@@ -42,7 +42,7 @@ Bytes copyPart(const Bytes& record, size_t position, size_t size)
     return result;
 }
 
-static Bytes turned(Bytes record)
+static Bytes reverseWordBytes(Bytes record)
 {
     for (auto word = record.begin(); record.end() - word >= 4; word += 4)
         std::reverse(word, word + 4);
@@ -51,20 +51,22 @@ static Bytes turned(Bytes record)
 
 Bytes recordAt(const Request& request, size_t offset, size_t size)
 {
-    return turned(copyPart(request.message(), request.headerSize() + offset, size));
+    return reverseWordBytes(copyPart(request.message(), request.headerSize() + offset, size));
 }
 
-void putRecord(Reply& reply, size_t offset, Bytes record)
+void writeRecord(Reply& reply, size_t offset, Bytes record)
 {
-    const Bytes wire = turned(std::move(record));
-    reply.bytes(offset, wire.data(), wire.size());
+    const Bytes bytes = reverseWordBytes(std::move(record));
+    reply.writeBytes(offset, bytes.data(), bytes.size());
 }
 
-// ---- What the driver finds when it starts
+// ---- Paths that exist when the driver starts
+
+static constexpr uint32_t SCSI_ADDRESS_TYPE = 2;  // of the driver
 
 enum IdType : uint32_t { NAME = 1, SCSI_ADDRESS = 6, TEXT = 7, FC_PATH = 8 };
 
-static Identifier identifier(IdType type, const Bytes& value)
+static Identifier createIdentifier(IdType type, const Bytes& value)
 {
     constexpr uint32_t BINARY = 1;
     Identifier id;
@@ -75,23 +77,23 @@ static Identifier identifier(IdType type, const Bytes& value)
     return id;
 }
 
-static Identifier textIdentifier(const std::string& text)
+static Identifier createTextIdentifier(const std::string& text)
 {
-    return identifier(TEXT, {text.begin(), text.end()});
+    return createIdentifier(TEXT, {text.begin(), text.end()});
 }
 
-static Identifier pathIdentifier(uint32_t type, const sim::Port& port, const sim::Target& target, uint32_t lun)
+static Identifier createPathIdentifier(uint32_t type, const sim::Port& port, const sim::Target& target, uint32_t lun)
 {
     Bytes value;
-    if (type == 2) {
+    if (type == SCSI_ADDRESS_TYPE) {
         for (const uint32_t number : {uint32_t(port->board), 0u, uint32_t(target.scsiId), lun})
             appendNumber(value, number, 2);
-        return identifier(SCSI_ADDRESS, value);
+        return createIdentifier(SCSI_ADDRESS, value);
     }
     append(value, {port->wwpn, port->wwpn + 8});
     append(value, {target.wwpn, target.wwpn + 8});
     appendNumber(value, lun, 1);
-    return identifier(FC_PATH, value);
+    return createIdentifier(FC_PATH, value);
 }
 
 static void addPath(Driver& driver, const sim::Port& port, const sim::Target& target, uint32_t lun)
@@ -100,8 +102,8 @@ static void addPath(Driver& driver, const sim::Port& port, const sim::Target& ta
     Bytes device(target.wwnn, target.wwnn + 8);
     appendNumber(device, lun, 1);
     Path path{
-        .id = pathIdentifier(driver.type, port, target, lun),
-        .device = identifier(NAME, device),
+        .id = createPathIdentifier(driver.type, port, target, lun),
+        .device = createIdentifier(NAME, device),
         .number = uint32_t(driver.paths.size()),
         .address = std::to_string(port->scsiHost) + ":0:" + std::to_string(target.scsiId) + ":" + std::to_string(lun),
         .udevName = "/dev/disk/by-id/scsi-" + hexText(device.data(), device.size()),
@@ -111,7 +113,7 @@ static void addPath(Driver& driver, const sim::Port& port, const sim::Target& ta
     driver.paths.push_back(path);
 }
 
-static Driver start()
+static Driver createDriver()
 {
     sim::Store* store = sim::Store::get();
     const sim::Port* first = store ? store->findPortByBoard(0) : nullptr;
@@ -126,49 +128,50 @@ static Driver start()
     }
     for (Path& path : driver.paths)
         if (path.number < first->settingNumber("multipath.shared-paths"))
-            path.device = textIdentifier("shared disk");
+            path.device = createTextIdentifier("shared disk");
     return driver;
 }
 
 Driver& driver()
 {
-    static Driver driver = start();
+    static Driver driver = createDriver();
     return driver;
 }
 
-// Invented routes have no paths; they are the free ones.
-static std::string startWithRoutes(const std::string& count)
+// Restarts the driver with invented routes. These routes have no paths, so they are listed as free routes.
+static std::string restartWithRoutes(const std::string& count)
 {
-    driver() = start();
+    driver() = createDriver();
     for (unsigned long i = 0; i < strtoul(count.c_str(), nullptr, 10); ++i)
-        driver().routes.push_back(
-            {textIdentifier("route " + std::to_string(i)), textIdentifier("device " + std::to_string(i)), Bytes(16)});
+        driver().routes.push_back({createTextIdentifier("route " + std::to_string(i)),
+                                   createTextIdentifier("device " + std::to_string(i)), Bytes(16)});
     return "ok";
 }
-static const Query routesOrder("routes", startWithRoutes);
+static const Query routesOrder("routes", restartWithRoutes);
 
-static std::string startWithType(const std::string& type)
+static std::string restartWithType(const std::string& type)
 {
     sim::Store::get()->reset();
     sim::Store::get()->findPortByBoard(0)->changeSetting("multipath.type", type);
-    return startWithRoutes("0");
+    return restartWithRoutes("0");
 }
-static const Query typeOrder("multipath", startWithType);
+static const Query typeOrder("multipath", restartWithType);
 
-// Each route has one path, and its device a free and an exported one: LUNs 0 to 2 of a target of board 0 whose name is
-// the route's place, low byte first.
-static std::string startCrowded(const std::string& count)
+// Restarts the driver with invented routes, each with one path. The device of each route also has a free path and an
+// exported path. The three paths lead to LUNs 0 to 2 of a target of board 0. The name of the target is the index of
+// the route, little-endian.
+static std::string restartWithRoutesAndPaths(const std::string& count)
 {
-    startWithRoutes(count);
+    restartWithRoutes(count);
     driver().paths.clear();
-    uint64_t place = 0;
+    uint64_t index = 0;
     for (const Route& route : driver().routes) {
         sim::Target target{};
-        memcpy(target.wwpn, &place, sizeof place);
-        ++place;
+        memcpy(target.wwpn, &index, sizeof index);
+        ++index;
         for (const uint32_t lun : {0, 1, 2})
             driver().paths.push_back(
-                {.id = pathIdentifier(driver().type, *sim::Store::get()->findPortByBoard(0), target, lun),
+                {.id = createPathIdentifier(driver().type, *sim::Store::get()->findPortByBoard(0), target, lun),
                  .device = route.device,
                  .number = uint32_t(driver().paths.size()),
                  .isExported = lun == 2,
@@ -176,20 +179,20 @@ static std::string startCrowded(const std::string& count)
     }
     return "ok";
 }
-static const Query crowdOrder("crowd", startCrowded);
+static const Query crowdOrder("crowd", restartWithRoutesAndPaths);
 
 template <auto ENTRIES>
-static std::string invalidate(const std::string& number)
+static std::string clearValidBit(const std::string& number)
 {
     auto& entries = driver().*ENTRIES;
-    const size_t place = strtoul(number.c_str(), nullptr, 10);
-    if (place >= entries.size())
+    const size_t index = strtoul(number.c_str(), nullptr, 10);
+    if (index >= entries.size())
         return "?";
-    std::next(entries.begin(), long(place))->isValid = false;
+    std::next(entries.begin(), long(index))->isValid = false;
     return "ok";
 }
-static const Query invalidRoute("invalid-route", invalidate<&Driver::routes>);
-static const Query invalidPath("invalid-path", invalidate<&Driver::paths>);
+static const Query invalidRoute("invalid-route", clearValidBit<&Driver::routes>);
+static const Query invalidPath("invalid-path", clearValidBit<&Driver::paths>);
 
 Path* Driver::findPath(const Identifier& id)
 {
@@ -199,7 +202,8 @@ Path* Driver::findPath(const Identifier& id)
 
 Route* Driver::findRoute(const Identifier& id)
 {
-    const auto found = std::ranges::find_if(routes, [&](const Route& one) { return one.id == id || one.device == id; });
+    const auto found =
+        std::ranges::find_if(routes, [&](const Route& route) { return route.id == id || route.device == id; });
     return found == routes.end() ? nullptr : &*found;
 }
 

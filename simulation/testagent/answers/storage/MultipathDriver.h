@@ -1,9 +1,15 @@
-// The multipath driver of the agent's host, which the library knows nothing of. Each LUN up to 255 that a port sees is
-// a path; those to the same LUN of the same target node lead to one device. All are free at first.
+// Simulates a multipath driver for requests 0x190 to 0x1AD. The management library has no local functions for this
+// driver.
 //
-// Settings of board 0: "multipath.type" is the kind of driver, 4 unless it says otherwise. Type 2 names paths by their
-// SCSI address, the others by port names. 0: there is none. "multipath.shared-paths": so many paths, from the first
-// on, lead to one device of their own, "shared disk".
+// A path leads from a port to a LUN. Paths to the same LUN of the same target node lead to the same device. A route
+// combines several paths to a device. When the driver starts, all paths are free: they belong to no route and are not
+// exported. Only LUNs up to 255 have paths.
+//
+// Tests can change two settings of board 0:
+// - "multipath.type" is the type of the driver, normally 4. A driver of type 2 identifies paths by their SCSI address,
+//   all others by the names of the ports. 0 means that there is no driver.
+// - "multipath.shared-paths" is a number of paths. The first paths, up to this number, lead to a device of their own,
+//   the "shared disk".
 #pragma once
 
 #include <list>
@@ -13,10 +19,10 @@
 
 namespace agent::multipath {
 
-// Records are held as the bytes that they are in this host's memory, numbers low byte first.
+// An identifier is a record of the driver, as it is in the memory of this host (little-endian).
 using Identifier = Bytes;
 constexpr size_t IDENTIFIER_SIZE = 72;
-constexpr size_t MAX_ROUTE_PATHS = 8;  // of a route
+constexpr size_t MAX_ROUTE_PATHS = 8;  // paths of one route
 
 void append(Bytes& record, const Bytes& more);
 void appendNumber(Bytes& record, uint32_t value, size_t width = 4);
@@ -24,9 +30,10 @@ void appendText(Bytes& record, const std::string& text, size_t width);
 uint32_t numberLeAt(const Bytes& record, size_t position);
 Bytes copyPart(const Bytes& record, size_t position, size_t size);
 
-// On the wire each of their words is turned round, whatever it holds.
+// Read a record from a request and write a record into a reply. On the network, the bytes of each 32-bit word are in
+// reverse order, even in texts.
 Bytes recordAt(const Request& request, size_t offset, size_t size);
-void putRecord(Reply& reply, size_t offset, Bytes record);
+void writeRecord(Reply& reply, size_t offset, Bytes record);
 
 struct Route {
     Identifier id;
@@ -40,8 +47,8 @@ struct Path {
     Identifier device;
     uint32_t number;
     std::string address;   // "host:bus:target:LUN"
-    std::string udevName;  // of its device
-    uint32_t status[10];   // its state, four counters and five values
+    std::string udevName;  // name of the device that udev has created
+    uint32_t status[10];   // state, four counters, five values that can be set
     bool isValid = true;
     bool isExported = false;
     const Route* route = nullptr;
@@ -53,10 +60,10 @@ struct Driver {
     uint32_t type;
     std::vector<Path> paths;
     std::list<Route> routes;
-    uint32_t heartbeat[2] = {10, 3};  // its interval, and how often it may fail
+    uint32_t heartbeat[2] = {10, 3};  // interval, and number of failures that are allowed
 
     Path* findPath(const Identifier& id);
-    Route* findRoute(const Identifier& id);  // by its own identifier, or by that of its device
+    Route* findRoute(const Identifier& id);  // by the identifier of the route or of its device
 };
 Driver& driver();
 

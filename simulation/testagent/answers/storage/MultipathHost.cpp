@@ -1,4 +1,4 @@
-// What the multipath driver tells of itself and of its host. Most replies have a status at byte 4.
+// Requests for data of the multipath driver and of its host. Most replies have a status at byte 4.
 #include <algorithm>
 
 #include "RmMultipath.h"
@@ -9,7 +9,7 @@
 namespace agent::multipath {
 namespace {
 
-// 0x198: a head of 208 bytes with the count, then 40 bytes for each type.
+// Request 0x198: the reply has a head of 208 bytes that contains the number of types, and then 40 bytes for each type.
 void listControlTypes(const Request&, Reply& reply)
 {
     const std::string names[] = {"one path", "path set", "round robin"};
@@ -18,23 +18,23 @@ void listControlTypes(const Request&, Reply& reply)
         appendNumber(types, i + 1);
         appendText(types, names[i], 36);
     }
-    putRecord(reply, 4, types);
-    reply.count(4, std::size(names));
+    writeRecord(reply, 4, types);
+    reply.writeCount(4, std::size(names));
 }
 const Handler controlTypes(0x198, listControlTypes);
 
-// 0x1A5
-void tellDriver(const Request&, Reply& reply)
+void replyDriverVersion(const Request&, Reply& reply)
 {
     Bytes version;
     appendText(version, driver().type ? "Rendlow 2.2.44" : "", 128);
-    reply.number(4, RM_STATUS_OK);
-    reply.number(8, driver().type);
-    putRecord(reply, 12, version);
+    reply.writeNumber(4, RM_STATUS_OK);
+    reply.writeNumber(8, driver().type);
+    writeRecord(reply, 12, version);
 }
-const Handler kind(0x1A5, tellDriver);
+const Handler kind(0x1A5, replyDriverVersion);
 
-// 0x1A6: the room at byte 4, and there the list goes back. A port is its instance and its name, in 80 bytes.
+// Request 0x1A6: byte 4 contains the capacity of the caller's list. The list begins at byte 4 of the reply. Each port
+// has 80 bytes: its instance number and its name.
 void listPorts(const Request& request, Reply& reply)
 {
     uint32_t count = 0;
@@ -43,49 +43,50 @@ void listPorts(const Request& request, Reply& reply)
         appendNumber(port, count);
         append(port, copyPart({name.wwn, name.wwn + 8}, 0, 76));
         if (count < request.number(4))
-            putRecord(reply, 12 + 80 * count, port);
+            writeRecord(reply, 12 + 80 * count, port);
     }
-    reply.count(4, count);
-    reply.number(8, 0);
+    reply.writeCount(4, count);
+    reply.writeNumber(8, 0);
 }
 const Handler ports(0x1A6, listPorts);
 
-// 0x1A7: a port's name at byte 4; its instance goes back at 8.
-void tellInstance(const Request& request, Reply& reply)
+// Request 0x1A7 converts the name of a port at byte 4 to its instance number. The reply contains the number at byte 8.
+void replyPortInstance(const Request& request, Reply& reply)
 {
     HBA_NAME name;
     std::ranges::copy(recordAt(request, 4, 8), name.wwn);
     int32_t instance = 0;
-    reply.number(4, LRM_mplGetAdapterDriverDeviceInstance(name, &instance));
-    reply.number(8, uint32_t(instance));
+    reply.writeNumber(4, LRM_mplGetAdapterDriverDeviceInstance(name, &instance));
+    reply.writeNumber(8, uint32_t(instance));
 }
-const Handler instance(0x1A7, tellInstance);
+const Handler instance(0x1A7, replyPortInstance);
 
-// 0x1A8: the other way round.
-void tellName(const Request& request, Reply& reply)
+// Request 0x1A8 converts the instance number of a port at byte 4 to its name. The reply contains the name at byte 8.
+void replyPortName(const Request& request, Reply& reply)
 {
     HBA_NAME name{};
-    reply.number(4, LRM_mplGetAdapterWwn({}, int32_t(request.number(4)), &name));
-    putRecord(reply, 8, {name.wwn, name.wwn + 8});
+    reply.writeNumber(4, LRM_mplGetAdapterWwn({}, int32_t(request.number(4)), &name));
+    writeRecord(reply, 8, {name.wwn, name.wwn + 8});
 }
-const Handler name(0x1A8, tellName);
+const Handler name(0x1A8, replyPortName);
 
-// 0x1A9: the length of a SCSI address at byte 4, and the address behind it. The name goes back in the same way, at 8.
-void tellUdevName(const Request& request, Reply& reply)
+// Request 0x1A9 returns the udev name of a device. Byte 4 contains the length of the device's SCSI address, byte 8 the
+// address. The reply contains the length of the name at byte 8, and the name at byte 12.
+void replyUdevName(const Request& request, Reply& reply)
 {
     const Bytes address = copyPart(recordAt(request, 8, 32), 0, std::min(request.number(4), 32u));
     const auto path = std::ranges::find(driver().paths, std::string(address.begin(), address.end()), &Path::address);
     if (path == driver().paths.end())
-        return reply.number(4, RM_STATUS_ERROR_NO_ENTITY);
+        return reply.writeNumber(4, RM_STATUS_ERROR_NO_ENTITY);
     Bytes text;
     appendText(text, path->udevName, (path->udevName.size() + 3) / 4 * 4);
-    reply.number(4, RM_STATUS_OK);
-    reply.number(8, uint32_t(path->udevName.size()));
-    putRecord(reply, 12, text);
+    reply.writeNumber(4, RM_STATUS_OK);
+    reply.writeNumber(8, uint32_t(path->udevName.size()));
+    writeRecord(reply, 12, text);
 }
-const Handler udevName(0x1A9, tellUdevName);
+const Handler udevName(0x1A9, replyUdevName);
 
-// 0x1AA: their number goes back at byte 8, and 132 bytes for each.
+// Request 0x1AA: the reply contains the number of parameters at byte 8, and then 132 bytes for each parameter.
 void listParameters(const Request&, Reply& reply)
 {
     const std::pair<const char*, uint32_t> parameters[] = {
@@ -101,18 +102,18 @@ void listParameters(const Request&, Reply& reply)
         appendNumber(records, value);
         appendText(records, "", 84);
     }
-    reply.number(4, RM_STATUS_OK);
-    reply.count(8, std::size(parameters));
-    putRecord(reply, 12, records);
+    reply.writeNumber(4, RM_STATUS_OK);
+    reply.writeCount(8, std::size(parameters));
+    writeRecord(reply, 12, records);
 }
 const Handler parameters(0x1AA, listParameters);
 
-// 0x1AB: the two values of the heartbeat.
+// Request 0x1AB: byte 4 contains the interval of the heartbeat, byte 8 the number of failures that are allowed.
 void setHeartbeat(const Request& request, Reply& reply)
 {
     driver().heartbeat[0] = request.number(4);
     driver().heartbeat[1] = request.number(8);
-    reply.number(4, RM_STATUS_OK);
+    reply.writeNumber(4, RM_STATUS_OK);
 }
 const Handler heartbeat(0x1AB, setHeartbeat);
 

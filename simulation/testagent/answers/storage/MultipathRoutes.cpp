@@ -1,4 +1,4 @@
-// The routes and paths of the multipath driver. Only free paths can be exported, added to a route or made one.
+// Requests for the routes and paths of the multipath driver. Only a free path can be exported or added to a route.
 #include <algorithm>
 #include <functional>
 
@@ -10,31 +10,37 @@ namespace agent::multipath {
 namespace {
 
 constexpr size_t ROUTE_SIZE = 148, PATH_SIZE = 152, PATH_LIST_HEAD = 80;
-constexpr size_t CHUNK = MAX_REPLY_SIZE - 112;
-constexpr uint8_t TOO_LITTLE_ROOM = 2;
+constexpr size_t MAX_PIECE_SIZE = MAX_REPLY_SIZE - 112;
+constexpr uint8_t LIST_TOO_SMALL = 2;
 constexpr RM_STATUS UNKNOWN = RM_STATUS_ERROR_NO_ENTITY, NOT_FREE = RM_STATUS_ERROR_DUPLICATE;
+constexpr uint16_t ROUTE_PATHS = 0x193, ADD_PATHS = 0x199, EXPORT_PATHS = 0x1A3;  // opcodes
 constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;
 
-// ---- Lists. An empty one travels with one empty entry.
+// ---- Lists. An empty list is sent with one empty entry.
 
-// The first request has offset 0 at byte 4 and the caller's record at 8; it gets as much as that has room for. Later
-// ones only have their offset, so the list is kept for them. The offset goes back at byte 4, the chunk from 8.
-void tellChunk(const Request& request, Reply& reply, size_t head, size_t entrySize, const std::function<Bytes()>& list)
+// Sends one piece of a list that can be too long for one reply. Byte 4 of the request and of the reply contains the
+// offset of the piece in the list. The piece begins at byte 8 of the reply. The first request has offset 0. It also
+// contains the capacity of the caller's list, which limits the length of the first piece. The list is stored for the
+// requests that follow.
+void replyPiece(const Request& request, Reply& reply, size_t head, size_t entrySize,
+                const std::function<Bytes()>& createList)
 {
-    static std::map<uint16_t, Bytes> kept;
-    Bytes& whole = kept[request.opcode()];
+    static std::map<uint16_t, Bytes> storedLists;
+    Bytes& storedList = storedLists[request.opcode()];
     const size_t offset = request.number(4);
-    size_t most = CHUNK;
+    size_t maxSize = MAX_PIECE_SIZE;
     if (offset == 0) {
-        whole = list();
-        whole.resize(std::max(whole.size(), head + entrySize));
-        most = std::min(most, head + entrySize * std::max(request.number(head), 1u));
+        storedList = createList();
+        storedList.resize(std::max(storedList.size(), head + entrySize));
+        maxSize = std::min(maxSize, head + entrySize * std::max(request.number(head), 1u));
     }
-    reply.number(4, uint32_t(offset));
-    putRecord(reply, 8, copyPart(whole, offset, std::min(most, whole.size() - std::min(offset, whole.size()))));
+    reply.writeNumber(4, uint32_t(offset));
+    writeRecord(
+        reply, 8,
+        copyPart(storedList, offset, std::min(maxSize, storedList.size() - std::min(offset, storedList.size()))));
 }
 
-// Behind its count and a spare word.
+// Appends the number of entries, an unused word, and the entries.
 void appendEntries(Bytes& list, const Bytes& entries, size_t entrySize)
 {
     appendNumber(list, uint32_t(entries.size() / entrySize) + orders().extraCount);
@@ -42,7 +48,7 @@ void appendEntries(Bytes& list, const Bytes& entries, size_t entrySize)
     append(list, entries);
 }
 
-Bytes routeList(bool onlyFree)
+Bytes createRouteList(bool onlyFree)
 {
     constexpr uint32_t VALID = 0x1;
     Bytes entries, list;
@@ -57,49 +63,48 @@ Bytes routeList(bool onlyFree)
     return list;
 }
 
-// 0x190
 void listRoutes(const Request& request, Reply& reply)
 {
-    tellChunk(request, reply, 8, ROUTE_SIZE, [] { return routeList(false); });
+    replyPiece(request, reply, 8, ROUTE_SIZE, [] { return createRouteList(false); });
 }
 const Handler routes(0x190, listRoutes);
 
-// 0x191
 void countRoutes(const Request&, Reply& reply)
 {
-    reply.count(4, uint32_t(driver().routes.size()));
+    reply.writeCount(4, uint32_t(driver().routes.size()));
 }
 const Handler routeCount(0x191, countRoutes);
 
-// 0x192: the caller's record at byte 4, and there the list goes back, as far as one reply holds it.
+// Request 0x192: byte 4 contains the capacity of the caller's list. The list begins at byte 4 of the reply. It is cut
+// if it does not fit into one reply.
 void listFreeRoutes(const Request& request, Reply& reply)
 {
-    constexpr uint32_t MOST = (MAX_REPLY_SIZE - 116) / ROUTE_SIZE;
-    Bytes list = routeList(true);
-    list.resize(std::min(list.size(), 8 + ROUTE_SIZE * std::min(request.number(4), MOST)));
-    putRecord(reply, 4, list);
+    constexpr uint32_t MAX_ROUTES = (MAX_REPLY_SIZE - 116) / ROUTE_SIZE;
+    Bytes list = createRouteList(true);
+    list.resize(std::min(list.size(), 8 + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
+    writeRecord(reply, 4, list);
 }
 const Handler freeRoutes(0x192, listFreeRoutes);
 
 bool isListed(const Path& path, uint16_t opcode, const Identifier& owner)
 {
     switch (opcode) {
-        case 0x193:
+        case ROUTE_PATHS:
             return path.route && path.route->id == owner;
-        case 0x194:
-        case 0x195:
+        case 0x194:  // list the free paths of a device
+        case 0x195:  // count them
             return path.isFree() && path.device == owner;
-        case 0x1AC:
-        case 0x1AD:
+        case 0x1AC:  // count the exported paths of a device
+        case 0x1AD:  // list them
             return path.isExported && path.device == owner;
-        case 0x1A2:
+        case 0x1A2:  // list all exported paths
             return path.isExported;
         default:
             return path.isFree();
     }
 }
 
-Bytes pathEntries(uint16_t opcode, const Identifier& owner)
+Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 {
     constexpr uint32_t PRIMARY = 0x1, VALID = 0x8;
     Bytes entries;
@@ -116,57 +121,62 @@ Bytes pathEntries(uint16_t opcode, const Identifier& owner)
     return entries;
 }
 
-// 0x193 of a route; 0x194 the free and 0x1AD the exported ones of a device; 0x196 and 0x1A2 those of the host. With too
-// little room it is refused, and still tells the count.
+// Lists the paths of a route (request 0x193), the free (0x194) or exported (0x1AD) paths of a device, or all free
+// (0x196) or exported (0x1A2) paths of the host. If the caller's list is too small, the request is refused, but the
+// refusal contains the number of paths.
 void listPaths(const Request& request, Reply& reply)
 {
     const Identifier owner = recordAt(request, 8, IDENTIFIER_SIZE);
     const bool isFirst = request.number(4) == 0;
-    if (isFirst && request.opcode() == 0x193 && !driver().findRoute(owner))
+    if (isFirst && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
         return reply.refuseWith(UNKNOWN);
-    tellChunk(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
+    replyPiece(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
         Bytes list = owner;
-        appendEntries(list, pathEntries(request.opcode(), owner), PATH_SIZE);
+        appendEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
         if (numberLeAt(list, IDENTIFIER_SIZE) > request.number(8 + IDENTIFIER_SIZE))
-            reply.refuse(VENDOR_SPECIFIC, 0, TOO_LITTLE_ROOM);
+            reply.refuse(VENDOR_SPECIFIC, 0, LIST_TOO_SMALL);
         return list;
     });
 }
 const Handler pathLists[] = {
-    {0x193, listPaths}, {0x194, listPaths}, {0x1AD, listPaths}, {0x196, listPaths}, {0x1A2, listPaths}};
+    {ROUTE_PATHS, listPaths}, {0x194, listPaths}, {0x1AD, listPaths}, {0x196, listPaths}, {0x1A2, listPaths}};
 
-// 0x195 the free and 0x1AC the exported ones of the device at byte 4; 0x197 the free ones of the host.
+// Counts the free (request 0x195) or exported (0x1AC) paths of the device at byte 4, or all free paths of the host
+// (0x197).
 void countPaths(const Request& request, Reply& reply)
 {
-    reply.count(4, uint32_t(pathEntries(request.opcode(), recordAt(request, 4, IDENTIFIER_SIZE)).size() / PATH_SIZE));
+    reply.writeCount(
+        4, uint32_t(createPathEntries(request.opcode(), recordAt(request, 4, IDENTIFIER_SIZE)).size() / PATH_SIZE));
 }
 const Handler pathCounts[] = {{0x195, countPaths}, {0x1AC, countPaths}, {0x197, countPaths}};
 
-// ---- Changes, each of all its paths or of none
+// ---- Changes. Each request changes all its paths or none.
 
-// Those of the list at this byte; none when one of them is unknown or not as it has to be.
-std::vector<Path*> pathsAt(const Request& request, size_t list, const std::function<bool(const Path&)>& fits)
+// Returns the paths that are listed at byte `list` of the request. Returns no paths if one of them is unknown or does
+// not fulfil the condition.
+std::vector<Path*> findPaths(const Request& request, size_t list, const std::function<bool(const Path&)>& isAllowed)
 {
     std::vector<Path*> paths;
     for (uint32_t i = 0; i < request.number(list + IDENTIFIER_SIZE); ++i) {
         Path* path = driver().findPath(recordAt(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
-        if (!path || !fits(*path))
+        if (!path || !isAllowed(*path))
             return {};
         paths.push_back(path);
     }
     return paths;
 }
 
-Bytes controlAt(const Request& request, size_t offset)
+Bytes readControl(const Request& request, size_t offset)
 {
+    constexpr size_t ONE_PATH_SIZE = 160, PATH_SET_SIZE = 1240, OTHER_SIZE = 16;
     const uint32_t type = request.number(offset);
-    return recordAt(request, offset, type == ONE_PATH ? 160 : type == PATH_SET ? 1240 : 16);
+    return recordAt(request, offset, type == ONE_PATH ? ONE_PATH_SIZE : type == PATH_SET ? PATH_SET_SIZE : OTHER_SIZE);
 }
 
 RM_STATUS addPaths(const Request& request, const Route& route)
 {
     const auto paths =
-        pathsAt(request, 4, [&](const Path& path) { return path.isFree() && path.device == route.device; });
+        findPaths(request, 4, [&](const Path& path) { return path.isFree() && path.device == route.device; });
     if (paths.empty() ||
         paths.size() + size_t(std::ranges::count(driver().paths, &route, &Path::route)) > MAX_ROUTE_PATHS)
         return NOT_FREE;
@@ -177,115 +187,116 @@ RM_STATUS addPaths(const Request& request, const Route& route)
 
 RM_STATUS removePaths(const Request& request, const Route& route)
 {
-    const auto paths = pathsAt(request, 4, [&](const Path& path) { return path.route == &route; });
+    const auto paths = findPaths(request, 4, [&](const Path& path) { return path.route == &route; });
     for (Path* path : paths)
         path->route = nullptr;
     return paths.empty() ? UNKNOWN : RM_STATUS_OK;
 }
 
-// 0x199 adds, 0x19A removes: the list at byte 4, and there the status goes back.
+// Requests 0x199 (adds paths to a route) and 0x19A (removes paths from a route): byte 4 contains the list of paths.
+// The reply contains the status at byte 4.
 void changeRoute(const Request& request, Reply& reply)
 {
     const Route* route = driver().findRoute(recordAt(request, 4, IDENTIFIER_SIZE));
-    reply.number(4, !route ? UNKNOWN : (request.opcode() == 0x199 ? addPaths : removePaths)(request, *route));
+    reply.writeNumber(4, !route ? UNKNOWN : (request.opcode() == ADD_PATHS ? addPaths : removePaths)(request, *route));
 }
-const Handler addition(0x199, changeRoute), removal(0x19A, changeRoute);
+const Handler addition(ADD_PATHS, changeRoute), removal(0x19A, changeRoute);
 
-// 0x19B: the list at byte 4, which names the route, and its control at 8196. The status goes back at byte 8.
+// Request 0x19B: byte 4 contains the list of paths, with the name of the new route. Byte 8196 contains the control
+// record. The reply contains the status at byte 8.
 void createRoute(const Request& request, Reply& reply)
 {
     const Identifier id = recordAt(request, 4, IDENTIFIER_SIZE);
     const Path* first = driver().findPath(recordAt(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
-        return reply.number(8, first ? NOT_FREE : UNKNOWN);
+        return reply.writeNumber(8, first ? NOT_FREE : UNKNOWN);
     const RM_STATUS status =
-        addPaths(request, driver().routes.emplace_back(id, first->device, controlAt(request, 8196)));
+        addPaths(request, driver().routes.emplace_back(id, first->device, readControl(request, 8196)));
     if (status)
         driver().routes.pop_back();
-    reply.number(8, status);
+    reply.writeNumber(8, status);
 }
 const Handler creation(0x19B, createRoute);
 
-// The route at byte 4; without one the request is refused.
-template <void (*answer)(const Request&, Route&, Reply&)>
-void withRoute(const Request& request, Reply& reply)
+// Calls `handle` with the route that is named at byte 4 of the request. Refuses the request if there is no such route.
+template <void (*handle)(const Request&, Route&, Reply&)>
+void handleForRoute(const Request& request, Reply& reply)
 {
     Route* route = driver().findRoute(recordAt(request, 4, IDENTIFIER_SIZE));
-    route ? answer(request, *route, reply) : reply.refuseWith(UNKNOWN);
+    route ? handle(request, *route, reply) : reply.refuseWith(UNKNOWN);
 }
 
-// 0x19C
 void deleteRoute(const Request&, Route& route, Reply& reply)
 {
     for (Path& path : driver().paths)
         if (path.route == &route)
             path.route = nullptr;
-    driver().routes.remove_if([&](const Route& one) { return &one == &route; });
-    reply.number(8, 0);
+    driver().routes.remove_if([&](const Route& other) { return &other == &route; });
+    reply.writeNumber(8, RM_STATUS_OK);
 }
-const Handler deletion(0x19C, withRoute<deleteRoute>);
+const Handler deletion(0x19C, handleForRoute<deleteRoute>);
 
-// 0x19D
-void tellControl(const Request&, Route& route, Reply& reply)
+void replyControl(const Request&, Route& route, Reply& reply)
 {
-    putRecord(reply, 4, route.control);
+    writeRecord(reply, 4, route.control);
 }
-const Handler control(0x19D, withRoute<tellControl>);
+const Handler control(0x19D, handleForRoute<replyControl>);
 
-// 0x19E: the control at byte 76.
+// Request 0x19E: byte 76 contains the new control record.
 void setControl(const Request& request, Route& route, Reply&)
 {
-    route.control = controlAt(request, 76);
+    route.control = readControl(request, 76);
 }
-const Handler newControl(0x19E, withRoute<setControl>);
+const Handler newControl(0x19E, handleForRoute<setControl>);
 
-// 0x1A3 exports, 0x1A4 imports: the list at byte 8.
-void movePaths(const Request& request, Reply& reply)
+// Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): byte 8 contains the list of paths.
+void exportOrImportPaths(const Request& request, Reply& reply)
 {
-    const bool out = request.opcode() == 0x1A3;
-    const auto paths = pathsAt(request, 8, [=](const Path& path) { return out ? path.isFree() : path.isExported; });
+    const bool isExport = request.opcode() == EXPORT_PATHS;
+    const auto paths =
+        findPaths(request, 8, [=](const Path& path) { return isExport ? path.isFree() : path.isExported; });
     if (paths.size() != request.number(8 + IDENTIFIER_SIZE))
         return reply.refuseWith(NOT_FREE);
     for (Path* path : paths)
-        path->isExported = out;
-    reply.number(4, 0);
+        path->isExported = isExport;
+    reply.writeNumber(4, RM_STATUS_OK);
 }
-const Handler exporting(0x1A3, movePaths), importing(0x1A4, movePaths);
+const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exportOrImportPaths);
 
-// ---- One path, named by one of the two identifiers from byte 4; the other is that of its route or device
+// ---- Requests for one path. Bytes 4 and 76 contain two identifiers: that of the path, and that of its route or
+// device. Their order can differ.
 
-template <void (*answer)(const Request&, Path&, Reply&)>
-void withPath(const Request& request, Reply& reply)
+template <void (*handle)(const Request&, Path&, Reply&)>
+void handleForPath(const Request& request, Reply& reply)
 {
     const Identifier first = recordAt(request, 4, IDENTIFIER_SIZE), second = recordAt(request, 76, IDENTIFIER_SIZE);
     Path* path = driver().findPath(second);
     if (!path || !path->route || path->route->id != first)
         path = driver().findPath(first);
     const bool isNamed = path && (path->id == second || path->device == second);
-    isNamed ? answer(request, *path, reply) : reply.refuseWith(UNKNOWN);
+    isNamed ? handle(request, *path, reply) : reply.refuseWith(UNKNOWN);
 }
 
-// 0x19F
-void tellStatus(const Request&, Path& path, Reply& reply)
+void replyPathStatus(const Request&, Path& path, Reply& reply)
 {
-    reply.number(4, 48);
-    reply.number(8, 0);
+    reply.writeNumber(4, 48);
+    reply.writeNumber(8, 0);
     for (size_t i = 0; i < std::size(path.status); ++i)
-        reply.number(12 + 4 * i, path.status[i]);
+        reply.writeNumber(12 + 4 * i, path.status[i]);
 }
-const Handler status(0x19F, withPath<tellStatus>);
+const Handler status(0x19F, handleForPath<replyPathStatus>);
 
-// 0x1A0: the record at byte 148. Its second word has a bit for each of the five behind it that is to be taken.
-void setStatus(const Request& request, Path& path, Reply&)
+// Request 0x1A0: the record begins at byte 148. Each bit of its second word says whether one of the five values that
+// follow is to be set.
+void setPathStatus(const Request& request, Path& path, Reply&)
 {
     for (size_t i = 0; i < 5; ++i)
         if (request.number(152) >> i & 1)
             path.status[i] = request.number(156 + 4 * i);
 }
-const Handler newStatus(0x1A0, withPath<setStatus>);
+const Handler newStatus(0x1A0, handleForPath<setPathStatus>);
 
-// 0x1A1
-void tellInfo(const Request&, Path& path, Reply& reply)
+void replyPathInfo(const Request&, Path& path, Reply& reply)
 {
     Bytes info;
     for (const uint32_t word :
@@ -294,9 +305,9 @@ void tellInfo(const Request&, Path& path, Reply& reply)
     appendText(info, "path " + std::to_string(path.number), 16);
     appendText(info, path.address, 20);
     appendText(info, path.udevName, 80);
-    putRecord(reply, 4, info);
+    writeRecord(reply, 4, info);
 }
-const Handler info(0x1A1, withPath<tellInfo>);
+const Handler info(0x1A1, handleForPath<replyPathInfo>);
 
 }  // namespace
 }  // namespace agent::multipath
