@@ -1,4 +1,4 @@
-// What adapters and ports tell of themselves.
+// Attributes and statistics of adapters and ports.
 
 class HbaAttributes extends StandIn {
     public void SetHbaAttributes(Wwn nodeWWN, String hostName, String manufacturer, String serialNumber, String model,

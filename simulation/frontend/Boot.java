@@ -1,4 +1,5 @@
-// Booting from a port. What is to be written are the values of the holders that a read fills.
+// Boot settings of a port. A native that reads the settings fills these objects. A native that writes them reads the
+// values of the same objects.
 import java.util.ArrayList;
 import java.util.function.Supplier;
 

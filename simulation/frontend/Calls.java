@@ -2,7 +2,7 @@ import java.util.ArrayList;
 import java.util.List;
 import java.util.function.Supplier;
 
-/** The calls that a thread's native makes into the stand-ins, while a test listens. */
+/** Records the calls from natives to Java objects, for each thread. A test can make one of these calls fail. */
 final class Calls {
     private static final ThreadLocal<Calls> OF_THREAD = ThreadLocal.withInitial(Calls::new);
 
@@ -11,7 +11,10 @@ final class Calls {
     private String failing = "";
     private int untilFailure;
 
-    /** Throws when it is this call's turn to. False when nobody listens. */
+    /**
+     * Records a call. Throws an IllegalStateException if a test has requested that this call fails. Returns false,
+     * and records nothing, if the call does not come from a native.
+     */
     static boolean hear(String type, String member)
     {
         Calls calls = OF_THREAD.get();
@@ -38,7 +41,10 @@ final class Calls {
         }
     }
 
-    /** The next time that one listens, the n-th call of the member, or of any if that is empty, throws. */
+    /**
+     * Lets the n-th call to a member fail while the next native runs. If the name of the member is empty, calls to all
+     * members count.
+     */
     static void fail(String member, int n)
     {
         OF_THREAD.get().failing = member;

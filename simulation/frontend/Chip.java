@@ -1,4 +1,4 @@
-// The converged FCoE chip.
+// Settings of the FCoE chip.
 
 class CeeInfo extends StandIn {
     public void SetCeeInfo(int versionByte3, int versionByte2, int versionByte0, char versionLetter, int dcxPresent,

@@ -11,8 +11,8 @@ import java.util.stream.Collectors;
 import java.util.stream.IntStream;
 
 /**
- * Values as a parameter or a getter needs them. Any number or boolean stands for any other; a list for an array; a text
- * for its bytes; and 8 bytes for a Wwn or a Mac, and the other way round.
+ * Converts values to the types of parameters and return values. All types of numbers and booleans can be converted to
+ * each other, a list to an array, a text to a byte array, and a Wwn or Mac to a byte array and back.
  */
 final class Conversions {
     private static final int USUAL_LENGTH = 8;
@@ -70,7 +70,7 @@ final class Conversions {
             constructor, null, Arrays.stream(constructor.getParameterTypes()).map(Conversions::empty).toArray());
     }
 
-    /** Arrays are copied, those in them too; all else stays what it is. */
+    /** Returns a copy of an array, including the arrays in it. Returns all other values unchanged. */
     static Object copy(Object value)
     {
         if (value instanceof byte[] bytes)
@@ -80,7 +80,7 @@ final class Conversions {
         return array(value.getClass().getComponentType(), Array.getLength(value), i -> copy(Array.get(value, i)));
     }
 
-    /** Of a list, an array, a Wwn or a Mac; null for anything else. */
+    /** Returns the elements of a list or array, or the bytes of a Wwn or Mac. Returns null for all other values. */
     static List<?> elements(Object value)
     {
         if (value instanceof List<?> list)
@@ -92,7 +92,10 @@ final class Conversions {
         return IntStream.range(0, Array.getLength(value)).mapToObj(i -> Array.get(value, i)).toList();
     }
 
-    /** A byte or an int equals the number that it is with its sign, and the one that it is without. */
+    /**
+     * Compares two values. A negative byte or int is equal to two numbers: its signed and its unsigned value. So the
+     * byte -1 is equal to -1 and to 255.
+     */
     static boolean same(Object one, Object other)
     {
         if (isNumber(one) && isNumber(other))

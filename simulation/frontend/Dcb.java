@@ -1,4 +1,4 @@
-// Data centre bridging and FIP. A part is written when its value "modified" is set.
+// Settings for Data Center Bridging (DCB) and FIP. A native only writes an object whose value "modified" is set.
 
 class CnaCeeInfo extends StandIn {
     public void setCnaCeeInfo(CeeLLDPInfo lldpObj, CeeDCBXInfo dcbxObj, CeePFCInfo pfcActive, CeePFCInfo pfcConfig,

@@ -1,4 +1,4 @@
-// Diagnostic tests and reads, and the event log of converged adapters.
+// Diagnostic tests, diagnostic data, and the event log of converged adapters.
 import java.util.ArrayList;
 
 class DiagnosticTest extends StandIn {

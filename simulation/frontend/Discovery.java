@@ -1,4 +1,4 @@
-// Events of discovery, and the ports and targets in them.
+// Events of discovery, and the ports and targets that the events contain.
 import java.util.ArrayList;
 
 class DiscoveryEvent extends StandIn {

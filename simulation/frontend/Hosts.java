@@ -1,4 +1,4 @@
-// Other hosts, and batch jobs for their ports.
+// Remote hosts, and batch jobs for their ports.
 import java.util.ArrayList;
 
 class HostInfo extends StandIn {

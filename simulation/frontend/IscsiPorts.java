@@ -1,4 +1,4 @@
-// An iSCSI function: its attributes, its network and its initiator.
+// iSCSI functions: their attributes, their network settings and their initiators.
 
 class IscsiHbaAttributes extends StandIn {
     public void SetIscsiHbaAttributes(String serialNumber, String operationalFirmware, String firmwareVersion,

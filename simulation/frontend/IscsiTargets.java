@@ -1,4 +1,4 @@
-// iSCSI targets, their portals and sessions. The entries of a list can be handed to the natives that take one.
+// iSCSI targets, their portals and their sessions. An entry of a list can be passed to natives that expect one target.
 
 class IscsiTargetList extends StandIn {
     IscsiTargetList() { put("entries", new StandInList<IscsiTargetListEntry>()); }

@@ -10,7 +10,10 @@ import java.util.List;
 import java.util.Map;
 import java.util.TreeMap;
 
-/** The members of a class, and the values that they name. A name that it lacks is an IllegalArgumentException. */
+/**
+ * Finds the methods and constructors of a class, and the values that they store or return (see StandIn). The methods
+ * throw an IllegalArgumentException for an unknown name.
+ */
 final class Members {
     private static final ClassValue<Members> OF_CLASS = new ClassValue<>() {
         @Override protected Members computeValue(Class<?> type)
@@ -34,7 +37,7 @@ final class Members {
             if (Modifier.isPublic(method.getModifiers()))
                 byName.computeIfAbsent(method.getName(), name -> new ArrayList<>()).add(method);
         }
-        // By the alphabet: of getBoot and isBoot the first tells what "boot" is.
+        // The order of the names matters: if a class has getBoot and isBoot, getBoot determines the type of "boot".
         byName.values().forEach(overloads -> overloads.forEach(this::addValues));
     }
 
@@ -67,7 +70,7 @@ final class Members {
     Method getter(String member) { return (Method) named(member).get(0); }
     Class<?> typeOf(String value) { return known(types.get(value), value); }
 
-    /** What the value's getter gives; null when it has none. */
+    /** Calls the getter of a value, and returns its result. Returns null if the value has no getter. */
     Object ask(Object object, String value)
     {
         typeOf(value);
@@ -75,7 +78,7 @@ final class Members {
         return getter == null ? null : invoke(getter, object, new Object[getter.getParameterCount()]);
     }
 
-    /** The overload for these arguments. */
+    /** Returns the overload of a member that accepts these arguments. */
     Executable taking(String member, Object[] arguments)
     {
         for (Executable overload : named(member)) {

@@ -1,4 +1,4 @@
-// Settings of ports, their names and bindings; virtual ports and machines.
+// Settings, names and bindings of ports; virtual ports and virtual machines.
 import java.util.ArrayList;
 
 class LinkReconfigList extends StandIn {

@@ -1,10 +1,10 @@
 import java.util.ArrayList;
 
 /**
- * The natives of the bridge. A host is its 8-byte address, all zero for this one; a result that is an int is a status,
- * unless the name says otherwise.
+ * Declares the native methods that the library implements. A host is given by its 8-byte address, which is zero for the
+ * local host. A result of type int is a status, unless the name of the method says something else.
  */
-@SuppressWarnings("restricted")  // loading a library, since Java 24
+@SuppressWarnings("restricted")  // Java 24 and later warn about System.loadLibrary()
 class RmApiJni {
     static RmApiJni load()
     {
@@ -39,7 +39,7 @@ class RmApiJni {
     public native int JniWriteHbaAlias(PortInfo info);
     public native int JniReadHbaAlias(PortInfo info);
 
-    // ---- This host
+    // ---- Local host
 
     public native int JniGetVersion(int kind, GenericStringWrapper version);
     public native String JniGetPlatform();
@@ -96,7 +96,7 @@ class RmApiJni {
     public native int JniAreBatchEventsAvailable(int job);
     public native int JniGetNextBatchEvent(int job, BatchEvent event);
 
-    // ---- Other hosts
+    // ---- Remote hosts
 
     public native int JniGetLocalIpAddress();
     public native String JniGetLocalHostName();
@@ -198,7 +198,7 @@ class RmApiJni {
     public native int JniChangeWWN(
         Wwn host, Wwn port, Wwn newPortName, Wwn newNodeName, WWNMgmtInfo info, int kind, boolean ownThread);
 
-    // ---- The converged FCoE chip
+    // ---- FCoE chip
 
     public native int JniVerifyZozoviFirmwareFile(String file);
     public native int JniZozoviDownload(Wwn host, Wwn port, String file);
@@ -248,7 +248,7 @@ class RmApiJni {
     public native int JniChangeBeaconState(Wwn host, Wwn port, GenericInt state);
     public native int JniChangeBeaconStateV2(Wwn host, Wwn port, GenericInt state, GenericInt duration);
 
-    // ---- Multipath. A text is its bytes and their number.
+    // ---- Multipath. A text is passed as a byte array and its length.
 
     public native int JniGetMpHostEnabled(byte[] host, byte[] port);
     public native int JniGetMpAdapterNumber(byte[] host, byte[] port);
@@ -381,7 +381,7 @@ class RmApiJni {
     public native int JniIscsiTargetLogout(Wwn host, Mac port, IscsiSessionInfo session);
     public native int JniIscsiSetSessionBootState(Wwn host, Mac port, IscsiSessionInfo session, GenericInt value);
 
-    // ---- Data centre bridging and FIP
+    // ---- Data Center Bridging (DCB) and FIP
 
     public native int JniGetCnaCeeInfo(Wwn host, Wwn port, CnaCeeInfo info, int portKind, boolean getDefaults);
     public native int JniSetCnaCeeInfo(Wwn host, Wwn port, CnaCeeInfo info, int portKind);

@@ -1,4 +1,4 @@
-// The management mode, options, credentials and driver parameters.
+// Management mode, options, credentials and driver parameters.
 
 class ManagementMode extends StandIn {
     public void setManagementMode(int mode, boolean readOnly, boolean userModifiable, int tcpPortNumber,

@@ -10,11 +10,14 @@ import java.util.TreeMap;
 import java.util.function.Supplier;
 
 /**
- * What all classes of the stand-in front end are: named values.
+ * Base class of the classes that replace the real front end in tests. An object stores named values:
  *
- * A setter or constructor keeps each argument under its parameter's name, an array as a copy. A getter gives the value
- * that its own name tells: getMode and isMode give "mode", getWwnByte(i) an element of "wwn". What nobody has set is
- * zero, an empty text, or an empty object that stays with its owner. Capitals do not count in names.
+ * - A setter or a constructor stores each argument under the name of its parameter. Arrays are copied.
+ * - A getter returns the value that its name contains: getMode() and isMode() return "mode", getWwnByte(i) returns an
+ *   element of "wwn".
+ * - A value that was never set is zero, an empty text, or an empty object. The empty object is stored when a getter
+ *   returns it for the first time.
+ * - Names of values ignore case.
  */
 abstract class StandIn {
     private final Map<String, Object> values = new TreeMap<>(String.CASE_INSENSITIVE_ORDER);
@@ -22,11 +25,11 @@ abstract class StandIn {
 
     StandIn(Object... arguments) { keep("<init>", arguments); }
 
-    // ---- For the members
+    // ---- Used by the setters and getters of subclasses
 
     final synchronized void keep(String member, Object... arguments) { keepIn(this, member, arguments); }
 
-    /** For lists that are filled by a call for each entry. They are the value "entries". */
+    /** Stores the arguments in a new object, and adds this object to the list "entries". */
     final synchronized void keepEntry(Supplier<StandIn> kind, String member, Object... arguments)
     {
         StandIn entry = Calls.unheard(kind);
@@ -45,7 +48,7 @@ abstract class StandIn {
         return giveOr(getter, empty, arguments);
     }
 
-    /** The getter's own value if that was set, else one that follows from others. */
+    /** Returns the value of a getter if it was set. Otherwise returns the value that `otherwise` creates. */
     final <T> T giveOr(String getter, Supplier<Object> otherwise, Object... arguments)
     {
         String name = Members.valueOf(members().getter(getter));
@@ -65,16 +68,16 @@ abstract class StandIn {
         return value;
     }
 
-    /** Throws behind the end of the array. */
+    /** Returns an element of an array, or null if the array was not set. Throws if the index is too high. */
     final Object element(String name, int index)
     {
         Object array = values.get(name);
         return array != null ? Array.get(array, index) : null;
     }
 
-    // ---- For programs and tests. None of these counts as a call.
+    // ---- Used by tests. These calls are not recorded.
 
-    /** What was kept; else what its getter would give, or null. */
+    /** Returns a stored value. If there is none, returns what its getter returns, or null if it has no getter. */
     @SuppressWarnings("unchecked") final synchronized<T> T value(String name)
     {
         if (values.containsKey(name))
@@ -88,7 +91,7 @@ abstract class StandIn {
         values.put(name, type.isPrimitive() ? value : Conversions.to(type, value));
     }
 
-    /** The arguments of each call that natives have made to a member. */
+    /** Returns the arguments of each call that natives have made to a member. */
     final synchronized List<List<Object>> calls(String member)
     {
         members().named(member);
@@ -125,7 +128,7 @@ abstract class StandIn {
     }
 }
 
-/** A list whose calls are heard, and can fail, like those of the other classes. */
+/** A list that records calls from natives, and can let them fail, like the other classes. */
 class StandInList<T> extends ArrayList<T> {
     @Override public boolean add(T element)
     {

@@ -1,4 +1,4 @@
-// Multipath routes, DH-CHAP and LUNs.
+// Multipath routes, DH-CHAP settings and LUNs.
 import java.util.Objects;
 
 class RendlowTemplate extends StandIn {

@@ -5,11 +5,14 @@ import java.nio.charset.StandardCharsets;
 import java.util.Arrays;
 import java.util.List;
 
-/** The other half of simulation/testing/Java.h: one method for each of its operations, all of one signature. */
+/**
+ * The methods that simulation/testing/Java.h calls. All have the same signature, so that C++ can call them in the same
+ * way. The name of the parameter says what the array contains.
+ */
 final class TestAccess {
     private static final RmApiJni BRIDGE = new RmApiJni();
 
-    // ---- Natives
+    // ---- Native methods
 
     static Object callNative(Object[] nameAndArguments)
     {

@@ -1,7 +1,7 @@
-// Addresses and single values, which natives of all kinds take.
+// Addresses and single values, which many natives use.
 import java.util.HexFormat;
 
-/** Eight bytes that name a host, a port or a function. */
+/** An address of 8 bytes that identifies a host, a port or a function. */
 abstract class Address extends StandIn {
     Address() { holding(new byte[8]); }
 
