@@ -16,7 +16,7 @@
 //
 //     slow MILLISECONDS                delay all replies
 //     hush NUMBER                      reply to this number of requests, and then to no other
-//     surplus NUMBER                   add this number to the number of entries in all lists
+//     surplus NUMBER                   report this many entries more than each list has
 //     tight                            refuse a request for virtual ports, their targets, or virtual functions if the
 //                                      caller's list is too small
 //     length NUMBER                    cut or extend all replies to this number of bytes

@@ -12,7 +12,7 @@
 namespace agent {
 
 // Returns the path of a firmware file, or an empty string if the name is not valid. On a host with a read-only root
-// file system, the request contains a full path, because the host has no repository.
+// file system, the name can be a full path. Otherwise the file must be in the repository.
 static std::string findFirmwareFile(const std::string& name)
 {
     return IsReadOnlyFS() && name.starts_with('/') ? name : repositoryPath(name);

@@ -18,7 +18,7 @@ static std::string getMachineName(uint32_t machine)
 namespace {
 struct Hypervisor {
     uint32_t machines;
-    size_t unit;  // bytes for each character, little-endian
+    size_t unit;  // number of bytes for each character; the first of them contains the character
 
     void writeText(Reply& reply, size_t offset, const std::string& text, size_t width = 256) const
     {

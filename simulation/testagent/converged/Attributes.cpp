@@ -169,7 +169,7 @@ static void addControllerAttributes(Block& block, const Node& controller)
                                 {CnaHbaAttr596, "PXEBIOSVersion"},
                                 {PCIExpressLinkSpeed, "PCIExpressLinkSpeed"},
                                 {PCIExpressBusWidth, "PCIExpressBusWidth"}});
-    block.setNumber(FirmwareStatus, indexOfWord(controller.text("FirmwareStatus"), STATES));
+    block.setNumber(FirmwareStatus, findWord(controller.text("FirmwareStatus"), STATES));
     block.setNumber(HBATemperature, THRESHOLDS | controller.number("BandcoreOnDieTemperature"));
 }
 
@@ -237,8 +237,8 @@ static void addLinkAttributes(Block& block, const Function& function)
     // clang-format on
     const Node& port = function.port;
     addStateAttributes(block, function);
-    block.setNumber(CnaPortAttr852, indexOfWord(port.text("InterfaceType"), INTERFACES));
-    block.setNumber(CnaPortAttr850, indexOfWord(port.text("Mode"), MODES));
+    block.setNumber(CnaPortAttr852, findWord(port.text("InterfaceType"), INTERFACES));
+    block.setNumber(CnaPortAttr850, findWord(port.text("Mode"), MODES));
     block.setNumbers(port, {{CnaPortAttr866, "PHYType"}, {CnaPortAttr851, "DACCableLength"}});
     block.setTexts(port, {{CnaPortText847, "ANSpeedsSupported"},
                           {CnaPortText848, "ForceSpeedsSupported"},

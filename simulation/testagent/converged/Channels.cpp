@@ -21,7 +21,7 @@ static RM_STATUS replyMode(const Function& function, const Request&, Reply& repl
         supportedModes |= BITS[parseChannelMode(mode)];
     if (!supportedModes)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const uint32_t current = channelMode(function, false), configured = channelMode(function, true);
+    const uint32_t current = getChannelMode(function, false), configured = getChannelMode(function, true);
     reply.writeNumber(8, current);
     reply.writeNumber(12, current != NONE);
     reply.writeNumber(16, configured != NONE);
@@ -62,7 +62,7 @@ static void writeChannel(Reply& reply, size_t entry, const Node& channel, uint32
 {
     const bool hasLpvid = getChangeableFields(mode) & BANDWIDTH;
     const HBA_NAME mac = parseMac(channel.text("MACAddress"));
-    reply.writeNumber(entry + 4, (1u << indexOfWord(channel.text("Type"), TYPES)) & 0xF);
+    reply.writeNumber(entry + 4, (1u << findWord(channel.text("Type"), TYPES)) & 0xF);
     writeNumbers(reply, entry + 8, channel, {"FunctionNumber"});
     writeFlags(reply, entry + 12, channel, {"LogicalLinkState"});
     reply.writeBytes(entry + 16, &mac, sizeof mac);
@@ -73,7 +73,7 @@ static void writeChannel(Reply& reply, size_t entry, const Node& channel, uint32
 
 static RM_STATUS listChannels(const Function& function, const Request&, Reply& reply)
 {
-    const uint32_t mode = channelMode(function, true);
+    const uint32_t mode = getChannelMode(function, true);
     const std::span<Node* const> channels = getChannels(function);
     reply.writeNumber(8, getChangeableFields(mode));
     reply.writeCount(12, uint32_t(channels.size()));
@@ -92,7 +92,7 @@ static size_t getEntryOffset(size_t channel)
 static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> channels, const Request& request)
 {
     const bool managesLinks = !orders().missingCapabilities.contains(FEATURE_CNA_CHANNEL_MANAGEMENT);
-    const bool isNpar = channelMode(function, false) == NPAR || channelMode(function, true) == NPAR;
+    const bool isNpar = getChannelMode(function, false) == NPAR || getChannelMode(function, true) == NPAR;
     std::vector<service::Bandwidth> bandwidths;
     for (const Node* channel : channels) {
         if (!managesLinks && !channel->flag("LogicalLinkState"))
@@ -110,7 +110,7 @@ static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> 
 
 static RM_STATUS setChannels(const Function& function, const Request& request, Reply&)
 {
-    const uint32_t changes = request.number(24), mode = channelMode(function, true);
+    const uint32_t changes = request.number(24), mode = getChannelMode(function, true);
     const std::span<Node* const> channels = getChannels(function, request.number(28));
     if (changes & BANDWIDTH)
         if (const RM_STATUS refused = setBandwidths(function, channels, request))

@@ -20,7 +20,7 @@ static void replyFip(const Request& request, Reply& reply)
 }
 static const Handler fip(0x40B, replyFip);
 
-// Request 0x40C: the request is always accepted. The accept contains the status.
+// Request 0x40C: the request is accepted even if the change fails. The vendor byte of the reply contains the status.
 static void setFip(const Request& request, Reply& reply)
 {
     const RM_FCOE_FIP_PARAMS params{.version = request.byte(4),

@@ -207,7 +207,7 @@ std::string formatMac(HBA_NAME address)
     return text;
 }
 
-size_t indexOfWord(std::string_view word, std::span<const char* const> words)
+size_t findWord(std::string_view word, std::span<const char* const> words)
 {
     const auto isSameWord = [&](const char* each) { return service::equalsIgnoringCase(each, word); };
     return size_t(std::ranges::find_if(words, isSameWord) - words.begin());
@@ -215,10 +215,10 @@ size_t indexOfWord(std::string_view word, std::span<const char* const> words)
 
 uint32_t parseChannelMode(std::string_view word)
 {
-    return uint32_t(indexOfWord(word, CHANNEL_MODES) % std::size(CHANNEL_MODES));
+    return uint32_t(findWord(word, CHANNEL_MODES) % std::size(CHANNEL_MODES));
 }
 
-uint32_t channelMode(const Function& function, bool configured)
+uint32_t getChannelMode(const Function& function, bool configured)
 {
     static constexpr const char* PATHS[2][2] = {
         {"ChannelManagement/CurrentManagementType", "ChannelManagement/ConfiguredManagementType"},

@@ -32,8 +32,8 @@ inline constexpr size_t LOGICAL_HBA_BYTE = 6;
 struct Function {
     HBA_NAME name;  // permanent MAC address and two zero bytes; for FCoE the port name
     Kinds kind;
-    Node& node;  // "NICPhysicalHBA" or "iSCSIPhysicalHBA"; for FCoE the same as `port`
-    Node& port;  // "PortDiscoveryAndConfiguration"
+    Node& node;  // a node "NICPhysicalHBA" or "iSCSIPhysicalHBA"; for FCoE the same as `port`
+    Node& port;  // the node "PortDiscoveryAndConfiguration" to which the function belongs
     Node& controller;
 
     Node& initiator() const { return *node.childrenOfType("LogicalHBA").at(name.wwn[LOGICAL_HBA_BYTE]); }
@@ -71,13 +71,13 @@ HBA_NAME parseMac(const std::string& text);  // followed by two zero bytes
 std::string formatMac(HBA_NAME address);
 
 // Returns the index of a word in a list, ignoring case, or the size of the list if the word is not in the list.
-size_t indexOfWord(std::string_view word, std::span<const char* const> words);
+size_t findWord(std::string_view word, std::span<const char* const> words);
 // Names of the channel modes in the description. The index is the code of the mode in messages.
 inline constexpr const char* CHANNEL_MODES[] = {"None", "QEV",    "vNIC1", "vNIC2",    "VOZ",
                                                 "NPAR", "ZJFlex", "ZJQEV", "ZJFlexQBG"};
 uint32_t parseChannelMode(std::string_view word);
 // Returns the code of the current or of the configured channel mode. The newest adapters store the mode in their
 // profiles.
-uint32_t channelMode(const Function& function, bool configured);
+uint32_t getChannelMode(const Function& function, bool configured);
 
 }  // namespace agent

@@ -8,6 +8,7 @@ namespace agent {
 // Request 0x302: the reply contains the default login options at byte 8, and the initiator at byte 44.
 static RM_STATUS replyInitiator(const Function& function, const Request&, Reply& reply)
 {
+    constexpr size_t INITIATOR = 44;
     const Node &initiator = function.initiator(), &defaults = initiator.at("InitiatorDefaultLoginOptions");
     writeLoginOptions(reply, 8, defaults);
     writeNumbers(
@@ -17,43 +18,45 @@ static RM_STATUS replyInitiator(const Function& function, const Request&, Reply&
         reply, 32, defaults,
         {"DefaultTime2Wait", "DefaultTime2Retain", "ErrorRecoveryLevel", "DataPDUInOrder", "DataSequenceInOrder"}, 1);
     const Node& names = initiator.at("InitiatoriSCSIName");
-    reply.writeText(44, names.text("InitiatoriSCSIName"), 256);
-    reply.writeText(44 + 256, names.text("InitiatorAlias"), 256);
-    reply.writeText(44 + 512, names.text(".DefaultName"), 256);
-    writeLoginOptions(reply, 44 + 768, initiator.at("InitiatorLoginOptions"));
-    writeAuthentication(reply, 44 + 772, initiator.at("InitiatorLoginOptions"));
+    reply.writeText(INITIATOR, names.text("InitiatoriSCSIName"), 256);
+    reply.writeText(INITIATOR + 256, names.text("InitiatorAlias"), 256);
+    reply.writeText(INITIATOR + 512, names.text(".DefaultName"), 256);
+    writeLoginOptions(reply, INITIATOR + 768, initiator.at("InitiatorLoginOptions"));
+    writeAuthentication(reply, INITIATOR + 772, initiator.at("InitiatorLoginOptions"));
     return RM_STATUS_OK;
 }
 
 // Request 0x32B: an empty name in the request keeps the present name. An empty alias removes the alias.
 static RM_STATUS setInitiator(const Function& function, const Request& request, Reply&)
 {
+    constexpr size_t INITIATOR = 8;
     Node &options = function.initiator().at("InitiatorLoginOptions"),
          &names = function.initiator().at("InitiatoriSCSIName");
-    if (const RM_STATUS refused = applyAuthentication(options, request, 8 + 772))
+    if (const RM_STATUS refused = applyAuthentication(options, request, INITIATOR + 772))
         return refused;
-    applyLoginOptions(options, request, 8 + 768);
-    if (request.byte(8))
-        names.set("InitiatoriSCSIName", request.text(8, 256));
-    names.set("InitiatorAlias", request.text(8 + 256, 256));
+    applyLoginOptions(options, request, INITIATOR + 768);
+    if (request.byte(INITIATOR))
+        names.set("InitiatoriSCSIName", request.text(INITIATOR, 256));
+    names.set("InitiatorAlias", request.text(INITIATOR + 256, 256));
     return RM_STATUS_OK;
 }
 
 static RM_STATUS replyStatistics(const Function& function, const Request&, Reply& reply)
 {
+    constexpr size_t RECORD = 8;
     const Node& statistics = function.node.at("iSCSIStatistics");
     // clang-format off
-    writeNumbers(reply, 8, statistics,
+    writeNumbers(reply, RECORD, statistics,
                {"NodeRoles", "PortalCount", "NodeCount", "SessionCount", "SessionFailureCount", "SessionDigestErrors",
                 "SessionConnectionTimeout", "SessionFormatErrors", "LoginFailures", "LastFailureTime", "LoginAcceptRsps",
                 "LoginOtherFailRsps", "LoginRedirectRsps", "LoginAuthFailRsps", "LoginAuthFails", "LoginNegoFails",
                 "LogoutNormals", "LogoutOthers", "PortRowStatus", "PortalRole", "PortalProtocol", "PortalTag"});
     // clang-format on
-    reply.writeText(8 + 88, statistics.text("LastFailureType"), 256);
-    reply.writeText(8 + 344, statistics.text("LastSessionFailureType"), 256);
-    reply.writeText(8 + 600, statistics.text("LastTgtFailureAddr"), 256);
-    reply.writeText(8 + 856, statistics.text("LastSessionRmtNodeName"), 224);
-    reply.writeText(8 + 1081, statistics.text("LastTgtFailureName"), 224);
+    reply.writeText(RECORD + 88, statistics.text("LastFailureType"), 256);
+    reply.writeText(RECORD + 344, statistics.text("LastSessionFailureType"), 256);
+    reply.writeText(RECORD + 600, statistics.text("LastTgtFailureAddr"), 256);
+    reply.writeText(RECORD + 856, statistics.text("LastSessionRmtNodeName"), 224);
+    reply.writeText(RECORD + 1081, statistics.text("LastTgtFailureName"), 224);
     return RM_STATUS_OK;
 }
 
@@ -76,7 +79,7 @@ static RM_STATUS listPortals(const Function& function, const Request& request, R
 {
     const std::vector<Node*>& portals = function.initiator().at("Discovery").childrenOfType("SendTargetPortal");
     if (writeListHead(reply, portals.size(),
-                      {.capacity = request.number(8), .maxCount = 128, .count = 12, .needed = 8}))
+                      {.capacity = request.number(8), .maxCount = 128, .countOffset = 12, .neededOffset = 8}))
         for (size_t i = 0; i < portals.size(); ++i)
             writePortal(reply, 20 + 20 * i, *portals[i], "IpAddress", "PortNumber");
     return RM_STATUS_OK;
@@ -89,7 +92,9 @@ static RM_STATUS addPortal(const Function& function, const Request& request, Rep
         return convertStatus(refused);
     Node& portal = *service::findSendTargetPortal(function.initiator(), address);
     portal.setNumber(".Flag", request.byte(1585));
-    const RM_STATUS refused = applyGivenOptions(portal.at(OPTIONS), request, {36, 1586, 40, 1587});
+    const RM_STATUS refused = applyGivenOptions(
+        portal.at(OPTIONS), request,
+        {.loginOffset = 36, .loginGivenOffset = 1586, .authenticationOffset = 40, .authenticationGivenOffset = 1587});
     if (refused)
         portal.parent()->remove(portal);
     return refused;
@@ -110,19 +115,21 @@ static RM_STATUS removePortal(Node& portal, const Request&, Reply&)
 
 static RM_STATUS replyPortal(Node& portal, const Request&, Reply& reply)
 {
-    writePortal(reply, 8, portal, "IpAddress", "PortNumber");
-    writeLoginOptions(reply, 8 + 20, portal.at(OPTIONS));
-    writeAuthentication(reply, 8 + 24, portal.at(OPTIONS));
-    writeNumbers(reply, 8 + 1568, portal, {".Flag"});
+    constexpr size_t RECORD = 8;
+    writePortal(reply, RECORD, portal, "IpAddress", "PortNumber");
+    writeLoginOptions(reply, RECORD + 20, portal.at(OPTIONS));
+    writeAuthentication(reply, RECORD + 24, portal.at(OPTIONS));
+    writeNumbers(reply, RECORD + 1568, portal, {".Flag"});
     return RM_STATUS_OK;
 }
 
 static RM_STATUS setPortal(Node& portal, const Request& request, Reply&)
 {
-    if (const RM_STATUS refused = applyAuthentication(portal.at(OPTIONS), request, 36 + 24))
+    constexpr size_t RECORD = 36;
+    if (const RM_STATUS refused = applyAuthentication(portal.at(OPTIONS), request, RECORD + 24))
         return refused;
-    applyLoginOptions(portal.at(OPTIONS), request, 36 + 20);
-    portal.setNumber(".Flag", request.number(36 + 1568));
+    applyLoginOptions(portal.at(OPTIONS), request, RECORD + 20);
+    portal.setNumber(".Flag", request.number(RECORD + 1568));
     return RM_STATUS_OK;
 }
 

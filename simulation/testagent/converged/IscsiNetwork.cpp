@@ -15,20 +15,22 @@ static RM_STATUS removeEntry(Node* entry)
 
 // ---- Addresses
 
+static constexpr size_t REPLY_RECORD = 8;  // offset of the network settings in a reply
+
 // Request 0x303: the reply contains the first 80 bytes of the network settings.
 static RM_STATUS replyIpv4(const Function& function, const Request&, Reply& reply)
 {
     const Node& tcpIp = function.tcpIp();
-    reply.writeZeros(8, 72);
-    reply.writeZeros(8 + 73, 7);
-    reply.writeBytes(8, &function.name, sizeof function.name);
-    writePortal(reply, 8 + 8, tcpIp, "InitiatorIPAddress");
-    writePortal(reply, 8 + 28, tcpIp, "InitiatorSubnetMask");
-    writePortal(reply, 8 + 48, tcpIp, "DefaultGateway");
-    writeNumbers(reply, 8 + 70, tcpIp, {"VLANId"}, 2);
-    writeFlags(reply, 8 + 73, tcpIp, {"VLANEnabled"}, 1);
-    writeNumbers(reply, 8 + 77, tcpIp, {"Priority"}, 1);
-    writeFlags(reply, 8 + 78, tcpIp, {"DHCPEnabled"}, 1);
+    reply.writeZeros(REPLY_RECORD, 72);
+    reply.writeZeros(REPLY_RECORD + 73, 7);
+    reply.writeBytes(REPLY_RECORD, &function.name, sizeof function.name);
+    writePortal(reply, REPLY_RECORD + 8, tcpIp, "InitiatorIPAddress");
+    writePortal(reply, REPLY_RECORD + 28, tcpIp, "InitiatorSubnetMask");
+    writePortal(reply, REPLY_RECORD + 48, tcpIp, "DefaultGateway");
+    writeNumbers(reply, REPLY_RECORD + 70, tcpIp, {"VLANId"}, 2);
+    writeFlags(reply, REPLY_RECORD + 73, tcpIp, {"VLANEnabled"}, 1);
+    writeNumbers(reply, REPLY_RECORD + 77, tcpIp, {"Priority"}, 1);
+    writeFlags(reply, REPLY_RECORD + 78, tcpIp, {"DHCPEnabled"}, 1);
     return RM_STATUS_OK;
 }
 
@@ -36,14 +38,14 @@ static RM_STATUS replyIpv4(const Function& function, const Request&, Reply& repl
 static RM_STATUS replyNetworkSettings(const Function& function, const Request& request, Reply& reply)
 {
     const Node& ipv6 = function.tcpIp().at("IPv6Configuration");
-    reply.writeNumberOfWidth(8 + 81, 0, 1);
+    reply.writeNumberOfWidth(REPLY_RECORD + 81, 0, 1);
     if (ipv6.text("IPv6State") != "N/A") {
         const uint8_t state[] = {true, ipv6.text("IPv6State") == "AutoAssign"};
-        reply.writeBytes(8 + 81, state, sizeof state);
-        writePortal(reply, 8 + 84, ipv6, "InitiatorLinkLocalAddress");
-        writePortal(reply, 8 + 104, ipv6, "InitiatorRoutableAddress1");
-        writePortal(reply, 8 + 124, ipv6, "InitiatorRoutableAddress2");
-        writePortal(reply, 8 + 144, ipv6, "DefaultIPv6Gateway");
+        reply.writeBytes(REPLY_RECORD + 81, state, sizeof state);
+        writePortal(reply, REPLY_RECORD + 84, ipv6, "InitiatorLinkLocalAddress");
+        writePortal(reply, REPLY_RECORD + 104, ipv6, "InitiatorRoutableAddress1");
+        writePortal(reply, REPLY_RECORD + 124, ipv6, "InitiatorRoutableAddress2");
+        writePortal(reply, REPLY_RECORD + 144, ipv6, "DefaultIPv6Gateway");
     }
     return replyIpv4(function, request, reply);
 }
@@ -55,6 +57,7 @@ static RM_STATUS setNetworkSettings(const Function& function, const Request& req
     const auto address = [&](size_t offset) { return readPortal(request, RECORD + offset).address; };
     Node& tcpIp = function.tcpIp();
     const bool withDhcp = request.byte(RECORD + 78);
+    // After a failure, the steps that follow are skipped.
     service::StatusCode code = service::DONE;
     if (request.byte(RECORD + 73))
         code = service::configureVlan(tcpIp, request.halfWord(RECORD + 70), request.byte(RECORD + 77));
@@ -152,7 +155,8 @@ static RM_STATUS setLimits(const Function& function, const Request& request, Rep
 
 static bool writeTableHead(Reply& reply, const Request& request, size_t entries)
 {
-    return writeListHead(reply, entries, {.capacity = request.number(16), .maxCount = 64, .count = 8, .needed = 8});
+    return writeListHead(reply, entries,
+                         {.capacity = request.number(16), .maxCount = 64, .countOffset = 8, .neededOffset = 8});
 }
 
 static RM_STATUS listNeighbours(const Function& function, const Request& request, Reply& reply)

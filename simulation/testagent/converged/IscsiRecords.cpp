@@ -72,7 +72,7 @@ static constexpr struct ChapField {
 
 uint32_t parseChapMethod(const std::string& word)
 {
-    return uint32_t(indexOfWord(word, METHODS));
+    return uint32_t(findWord(word, METHODS));
 }
 
 void writeAuthentication(Reply& reply, size_t offset, const Node& options)
@@ -124,13 +124,13 @@ RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions 
 
 bool writeListHead(Reply& reply, size_t entries, ListHead head)
 {
-    reply.writeCount(head.needed, uint32_t(entries));
+    reply.writeCount(head.neededOffset, uint32_t(entries));
     if (entries > head.capacity) {
         reply.acceptWith(RM_STATUS_ERROR_MORE_DATA);
         return false;
     }
-    reply.writeCount(head.count, uint32_t(entries));
-    reply.writeNumber(head.count + 4, head.maxCount);
+    reply.writeCount(head.countOffset, uint32_t(entries));
+    reply.writeNumber(head.countOffset + 4, head.maxCount);
     return true;
 }
 

@@ -23,20 +23,22 @@ void writeAuthentication(Reply& reply, size_t offset, const Node& options);
 RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offset);
 uint32_t parseChapMethod(const std::string& word);
 
-// Applies the login options and the authentication settings of a request. For each of them, the request has a byte
-// that says whether the settings are present.
+// Offsets in a request that can contain login options and authentication settings. The bytes at the "given" offsets say
+// whether the request contains them.
 struct GivenOptions {
     size_t loginOffset, loginGivenOffset, authenticationOffset, authenticationGivenOffset;
 };
+// Applies the login options and the authentication settings that the request contains.
 RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions offsets);
 
-// Writes the head of a list: the number of entries at byte `count`, followed by the highest possible number. If the
-// list does not fit into the caller's capacity, the function returns false. The reply is then an accept with
-// RM_STATUS_ERROR_MORE_DATA, and contains the number of entries at byte `needed`.
 struct ListHead {
-    uint32_t capacity, maxCount;
-    size_t count, needed;
+    uint32_t capacity;    // number of entries that fit into the caller's list
+    uint32_t maxCount;    // highest number of entries that an adapter supports
+    size_t countOffset;   // of the number of entries, which `maxCount` follows
+    size_t neededOffset;  // of the number of entries if the caller's list is too small
 };
+// Writes the head of a list. If the caller's list is too small, the function returns false, and the reply becomes an
+// accept with the status RM_STATUS_ERROR_MORE_DATA.
 bool writeListHead(Reply& reply, size_t entries, ListHead head);
 
 }  // namespace agent

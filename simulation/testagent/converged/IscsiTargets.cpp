@@ -20,7 +20,7 @@ static RM_STATUS handleForTarget(const Function& function, const Request& reques
 
 // ---- Targets
 
-// Writes 516 bytes.
+// Writes the record of a target, which has 516 bytes.
 static void writeTarget(Reply& reply, size_t offset, const Node& target)
 {
     constexpr uint32_t SESSIONS_AND_CONNECTED = 0xC0;
@@ -57,7 +57,11 @@ static RM_STATUS addTarget(const Function& function, const Request& request, Rep
     if (const service::StatusCode refused = service::addTarget(function.initiator(), name, readPortal(request, 272)))
         return convertStatus(refused);
     Node& target = *service::findTarget(function.initiator(), name);
-    if (const RM_STATUS refused = applyGivenOptions(target.at(OPTIONS), request, {292, 1841, 296, 1842})) {
+    if (const RM_STATUS refused = applyGivenOptions(target.at(OPTIONS), request,
+                                                    {.loginOffset = 292,
+                                                     .loginGivenOffset = 1841,
+                                                     .authenticationOffset = 296,
+                                                     .authenticationGivenOffset = 1842})) {
         service::removeTarget(target);
         return refused;
     }
@@ -79,19 +83,21 @@ static constexpr uint16_t MIN_TIMEOUT = 1, MAX_TIMEOUT = 3600;
 
 static RM_STATUS replyTarget(Node& target, const Request&, Reply& reply)
 {
-    writeTarget(reply, 8, target);
-    reply.writeNumberOfWidth(8 + 516, target.number("ETO"), 2);
-    reply.writeNumberOfWidth(8 + 518, MIN_TIMEOUT, 2);
-    reply.writeNumberOfWidth(8 + 520, MAX_TIMEOUT, 2);
-    reply.writeNumberOfWidth(8 + 522, target.childrenOfType("TargetPortal").size(), 1);
-    reply.writeNumberOfWidth(8 + 523, true, 1);
+    constexpr size_t RECORD = 8;
+    writeTarget(reply, RECORD, target);
+    reply.writeNumberOfWidth(RECORD + 516, target.number("ETO"), 2);
+    reply.writeNumberOfWidth(RECORD + 518, MIN_TIMEOUT, 2);
+    reply.writeNumberOfWidth(RECORD + 520, MAX_TIMEOUT, 2);
+    reply.writeNumberOfWidth(RECORD + 522, target.childrenOfType("TargetPortal").size(), 1);
+    reply.writeNumberOfWidth(RECORD + 523, true, 1);
     return RM_STATUS_OK;
 }
 
 // Request 0x316: only the time-out can be changed.
 static RM_STATUS setTarget(Node& target, const Request& request, Reply&)
 {
-    const uint16_t timeout = request.halfWord(272 + 516);
+    constexpr size_t RECORD = 272;
+    const uint16_t timeout = request.halfWord(RECORD + 516);
     if (timeout < MIN_TIMEOUT || timeout > MAX_TIMEOUT)
         return RM_STATUS_ERROR_PARAM_VALUE;
     target.setNumber("ETO", timeout);
@@ -107,7 +113,11 @@ static RM_STATUS replyOptions(Node& target, const Request&, Reply& reply)
 
 static RM_STATUS setOptions(Node& target, const Request& request, Reply&)
 {
-    return applyGivenOptions(target.at(OPTIONS), request, {1816, 1823, 272, 1822});
+    return applyGivenOptions(target.at(OPTIONS), request,
+                             {.loginOffset = 1816,
+                              .loginGivenOffset = 1823,
+                              .authenticationOffset = 272,
+                              .authenticationGivenOffset = 1822});
 }
 
 static RM_STATUS listPortals(Node& target, const Request& request, Reply& reply)
@@ -115,7 +125,7 @@ static RM_STATUS listPortals(Node& target, const Request& request, Reply& reply)
     constexpr uint32_t PERSISTENT = 0x100;
     const std::vector<Node*>& portals = target.childrenOfType("TargetPortal");
     if (!writeListHead(reply, portals.size(),
-                       {.capacity = request.number(8), .maxCount = 64, .count = 12, .needed = 8}))
+                       {.capacity = request.number(8), .maxCount = 64, .countOffset = 12, .neededOffset = 8}))
         return RM_STATUS_OK;
     for (size_t i = 0; i < portals.size(); ++i) {
         writePortal(reply, 20 + 24 * i, *portals[i], "TargetIPAddress", "TargetPortNumber");
@@ -135,7 +145,11 @@ static Node* findSession(const Node& target, const Request& request, size_t offs
 // does not have yet is added.
 static RM_STATUS login(Node& target, const Request& request, Reply&)
 {
-    if (const RM_STATUS refused = applyGivenOptions(target.at(OPTIONS), request, {292, 1842, 296, 1843}))
+    if (const RM_STATUS refused = applyGivenOptions(target.at(OPTIONS), request,
+                                                    {.loginOffset = 292,
+                                                     .loginGivenOffset = 1842,
+                                                     .authenticationOffset = 296,
+                                                     .authenticationGivenOffset = 1843}))
         return refused;
     if (!request.byte(1841))
         return convertStatus(service::login(target));
@@ -154,7 +168,7 @@ static RM_STATUS listSessions(Node& target, const Request& request, Reply& reply
     constexpr uint32_t BY_HANDLE = 1;
     const std::vector<Node*>& sessions = target.childrenOfType("Session");
     if (!writeListHead(reply, sessions.size(),
-                       {.capacity = request.number(4), .maxCount = 64, .count = 12, .needed = 4}))
+                       {.capacity = request.number(4), .maxCount = 64, .countOffset = 12, .neededOffset = 4}))
         return RM_STATUS_OK;
     for (size_t i = 0; i < sessions.size(); ++i) {
         reply.writeNumber(20 + 32 * i, BY_HANDLE << 24);
@@ -197,7 +211,7 @@ static RM_STATUS replySession(Node& target, const Request& request, Reply& reply
     writeNumbers(reply, RECORD + 24, counters,
                  {"CmdPdus", "RspPdus", "TxDataOctetsHigh", "RxDataOctetsHigh", "DigestErrors", "CxnTimeoutErrors"});
     reply.writeText(RECORD + 48, counters.text("SessionTargetAlias"), NAME_SIZE);
-    reply.writeNumber(RECORD + 304, uint32_t(indexOfWord(counters.text("SessionDirection"), DIRECTIONS)));
+    reply.writeNumber(RECORD + 304, uint32_t(findWord(counters.text("SessionDirection"), DIRECTIONS)));
     writeConnection(reply, RECORD, session->at("Connection0"));
     writeNumbers(reply, RECORD + 392, *session, {"ISID"}, 8);
     writeNumbers(reply, RECORD + 400, *session, {"ISIDQualifier"});
@@ -229,7 +243,8 @@ static uint32_t getLunNumber(const Node* lun)
 static RM_STATUS listLuns(Node& target, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& luns = target.childrenOfType("LUN");
-    if (!writeListHead(reply, luns.size(), {.capacity = request.number(4), .maxCount = 512, .count = 12, .needed = 4}))
+    if (!writeListHead(reply, luns.size(),
+                       {.capacity = request.number(4), .maxCount = 512, .countOffset = 12, .neededOffset = 4}))
         return RM_STATUS_OK;
     for (size_t i = 0; i < luns.size(); ++i) {
         reply.writeNumber(20 + 8 * i, getLunNumber(luns[i]));

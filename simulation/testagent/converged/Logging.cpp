@@ -25,7 +25,7 @@ static void writeModule(Reply& reply, size_t offset, const Node& module)
     reply.writeText(offset + MODULE_NAME, module.text("ModuleString"), 32);
     for (const Node* destination : module.childrenOfType(DESTINATION)) {
         writeNumbers(reply, offset, *destination, {"PortMask", "PCIFunctionMask"});
-        reply.writeNumber(offset + 8, uint32_t(indexOfWord(destination->text("TraceLevel"), LEVELS)));
+        reply.writeNumber(offset + 8, uint32_t(findWord(destination->text("TraceLevel"), LEVELS)));
         reply.writeText(offset + 12, destination->text("Mode"), 8);
         offset += DESTINATION_SIZE;
     }
@@ -39,7 +39,7 @@ static RM_STATUS replyConfig(Node& logging, const Request&, Reply& reply)
     const std::vector<Node*>& modules = logging.childrenOfType(MODULE);
     uint32_t bits = 0;
     for (const std::string& destination : destinations)
-        bits |= 1u << indexOfWord(destination, service::LOG_DESTINATIONS);
+        bits |= 1u << findWord(destination, service::LOG_DESTINATIONS);
     writeNumbers(reply, 8, logging, {"MaxLogEntries", "LogEntrySize"});
     reply.writeCount(16, uint32_t(destinations.size()));
     reply.writeCount(20, uint32_t(modules.size()));

@@ -40,7 +40,7 @@ static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool ca
     constexpr uint8_t CAN_BE_DISABLED = 0x10;
     uint8_t protocolBits = 0;
     for (const std::string& protocol : service::splitList(function.text("AvailableProtocols"), ','))
-        protocolBits |= uint8_t(1 << indexOfWord(protocol, PROTOCOL_BITS));
+        protocolBits |= uint8_t(1 << findWord(protocol, PROTOCOL_BITS));
     const bool reportsSriov = function.flag("SRIOVState") && (isConfigured || !isOldVersion());
     return uint8_t((isConfigured ? protocolBits & (canBeDisabled ? 0xFF : ~CAN_BE_DISABLED) : 0) |
                    (reportsSriov ? SRIOV : 0));
@@ -56,7 +56,7 @@ static void writePort(Reply& reply, size_t offset, const Node& port, bool isConf
         const Node& function = *functions[i];
         const size_t entry = offset + 8 + FUNCTION_SIZE * i;
         const HBA_NAME mac = parseMac(function.text("MACAddress"));
-        reply.writeNumber(entry, uint32_t(indexOfWord(function.text("Protocol"), PROTOCOLS)));
+        reply.writeNumber(entry, uint32_t(findWord(function.text("Protocol"), PROTOCOLS)));
         reply.writeNumberOfWidth(entry + 4,
                                  getFunctionFlags(function, isConfigured, function.number("FunctionNumber") != 0), 1);
         writeNumbers(reply, entry + 8, function, {"FunctionNumber"});

@@ -84,7 +84,7 @@ static void replyCapability(const Request& request, Reply& reply)
 }
 static const Handler capability(0x175, replyCapability);
 
-// Request 0x176: byte 4 contains where to read the setting: from the driver or from the stored configuration.
+// Request 0x176: byte 4 selects the current or the configured method of binding.
 static void replyBindingSupport(const Request& request, Reply& reply)
 {
     int32_t support = 0;

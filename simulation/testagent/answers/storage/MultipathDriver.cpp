@@ -49,7 +49,7 @@ static Bytes reverseWordBytes(Bytes record)
     return record;
 }
 
-Bytes recordAt(const Request& request, size_t offset, size_t size)
+Bytes readRecord(const Request& request, size_t offset, size_t size)
 {
     return reverseWordBytes(copyPart(request.message(), request.headerSize() + offset, size));
 }

@@ -30,9 +30,9 @@ void appendText(Bytes& record, const std::string& text, size_t width);
 uint32_t numberLeAt(const Bytes& record, size_t position);
 Bytes copyPart(const Bytes& record, size_t position, size_t size);
 
-// Read a record from a request and write a record into a reply. On the network, the bytes of each 32-bit word are in
-// reverse order, even in texts.
-Bytes recordAt(const Request& request, size_t offset, size_t size);
+// These functions read a record from a request, and write a record into a reply. On the network, the bytes of each
+// 32-bit word are in reverse order, even in texts.
+Bytes readRecord(const Request& request, size_t offset, size_t size);
 void writeRecord(Reply& reply, size_t offset, Bytes record);
 
 struct Route {

@@ -54,7 +54,7 @@ const Handler ports(0x1A6, listPorts);
 void replyPortInstance(const Request& request, Reply& reply)
 {
     HBA_NAME name;
-    std::ranges::copy(recordAt(request, 4, 8), name.wwn);
+    std::ranges::copy(readRecord(request, 4, 8), name.wwn);
     int32_t instance = 0;
     reply.writeNumber(4, LRM_mplGetAdapterDriverDeviceInstance(name, &instance));
     reply.writeNumber(8, uint32_t(instance));
@@ -74,7 +74,7 @@ const Handler name(0x1A8, replyPortName);
 // address. The reply contains the length of the name at byte 8, and the name at byte 12.
 void replyUdevName(const Request& request, Reply& reply)
 {
-    const Bytes address = copyPart(recordAt(request, 8, 32), 0, std::min(request.number(4), 32u));
+    const Bytes address = copyPart(readRecord(request, 8, 32), 0, std::min(request.number(4), 32u));
     const auto path = std::ranges::find(driver().paths, std::string(address.begin(), address.end()), &Path::address);
     if (path == driver().paths.end())
         return reply.writeNumber(4, RM_STATUS_ERROR_NO_ENTITY);

@@ -9,12 +9,13 @@
 namespace agent::multipath {
 namespace {
 
-constexpr size_t ROUTE_SIZE = 148, PATH_SIZE = 152, PATH_LIST_HEAD = 80;
+constexpr size_t ROUTE_SIZE = 148, PATH_SIZE = 152;  // bytes of an entry in a list
+constexpr size_t PATH_LIST_HEAD = 80;                // an identifier, the number of paths, an unused word
 constexpr size_t MAX_PIECE_SIZE = MAX_REPLY_SIZE - 112;
 constexpr uint8_t LIST_TOO_SMALL = 2;
 constexpr RM_STATUS UNKNOWN = RM_STATUS_ERROR_NO_ENTITY, NOT_FREE = RM_STATUS_ERROR_DUPLICATE;
 constexpr uint16_t ROUTE_PATHS = 0x193, ADD_PATHS = 0x199, EXPORT_PATHS = 0x1A3;  // opcodes
-constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;
+constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;                                    // types of control records
 
 // ---- Lists. An empty list is sent with one empty entry.
 
@@ -126,7 +127,7 @@ Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
 // refusal contains the number of paths.
 void listPaths(const Request& request, Reply& reply)
 {
-    const Identifier owner = recordAt(request, 8, IDENTIFIER_SIZE);
+    const Identifier owner = readRecord(request, 8, IDENTIFIER_SIZE);
     const bool isFirst = request.number(4) == 0;
     if (isFirst && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
         return reply.refuseWith(UNKNOWN);
@@ -146,7 +147,7 @@ const Handler pathLists[] = {
 void countPaths(const Request& request, Reply& reply)
 {
     reply.writeCount(
-        4, uint32_t(createPathEntries(request.opcode(), recordAt(request, 4, IDENTIFIER_SIZE)).size() / PATH_SIZE));
+        4, uint32_t(createPathEntries(request.opcode(), readRecord(request, 4, IDENTIFIER_SIZE)).size() / PATH_SIZE));
 }
 const Handler pathCounts[] = {{0x195, countPaths}, {0x1AC, countPaths}, {0x197, countPaths}};
 
@@ -158,7 +159,7 @@ std::vector<Path*> findPaths(const Request& request, size_t list, const std::fun
 {
     std::vector<Path*> paths;
     for (uint32_t i = 0; i < request.number(list + IDENTIFIER_SIZE); ++i) {
-        Path* path = driver().findPath(recordAt(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
+        Path* path = driver().findPath(readRecord(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
         if (!path || !isAllowed(*path))
             return {};
         paths.push_back(path);
@@ -170,7 +171,10 @@ Bytes readControl(const Request& request, size_t offset)
 {
     constexpr size_t ONE_PATH_SIZE = 160, PATH_SET_SIZE = 1240, OTHER_SIZE = 16;
     const uint32_t type = request.number(offset);
-    return recordAt(request, offset, type == ONE_PATH ? ONE_PATH_SIZE : type == PATH_SET ? PATH_SET_SIZE : OTHER_SIZE);
+    return readRecord(request, offset,
+                      type == ONE_PATH   ? ONE_PATH_SIZE
+                      : type == PATH_SET ? PATH_SET_SIZE
+                                         : OTHER_SIZE);
 }
 
 RM_STATUS addPaths(const Request& request, const Route& route)
@@ -197,7 +201,7 @@ RM_STATUS removePaths(const Request& request, const Route& route)
 // The reply contains the status at byte 4.
 void changeRoute(const Request& request, Reply& reply)
 {
-    const Route* route = driver().findRoute(recordAt(request, 4, IDENTIFIER_SIZE));
+    const Route* route = driver().findRoute(readRecord(request, 4, IDENTIFIER_SIZE));
     reply.writeNumber(4, !route ? UNKNOWN : (request.opcode() == ADD_PATHS ? addPaths : removePaths)(request, *route));
 }
 const Handler addition(ADD_PATHS, changeRoute), removal(0x19A, changeRoute);
@@ -206,8 +210,8 @@ const Handler addition(ADD_PATHS, changeRoute), removal(0x19A, changeRoute);
 // record. The reply contains the status at byte 8.
 void createRoute(const Request& request, Reply& reply)
 {
-    const Identifier id = recordAt(request, 4, IDENTIFIER_SIZE);
-    const Path* first = driver().findPath(recordAt(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
+    const Identifier id = readRecord(request, 4, IDENTIFIER_SIZE);
+    const Path* first = driver().findPath(readRecord(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
         return reply.writeNumber(8, first ? NOT_FREE : UNKNOWN);
     const RM_STATUS status =
@@ -222,8 +226,11 @@ const Handler creation(0x19B, createRoute);
 template <void (*handle)(const Request&, Route&, Reply&)>
 void handleForRoute(const Request& request, Reply& reply)
 {
-    Route* route = driver().findRoute(recordAt(request, 4, IDENTIFIER_SIZE));
-    route ? handle(request, *route, reply) : reply.refuseWith(UNKNOWN);
+    Route* route = driver().findRoute(readRecord(request, 4, IDENTIFIER_SIZE));
+    if (route)
+        handle(request, *route, reply);
+    else
+        reply.refuseWith(UNKNOWN);
 }
 
 void deleteRoute(const Request&, Route& route, Reply& reply)
@@ -269,12 +276,15 @@ const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exp
 template <void (*handle)(const Request&, Path&, Reply&)>
 void handleForPath(const Request& request, Reply& reply)
 {
-    const Identifier first = recordAt(request, 4, IDENTIFIER_SIZE), second = recordAt(request, 76, IDENTIFIER_SIZE);
+    const Identifier first = readRecord(request, 4, IDENTIFIER_SIZE), second = readRecord(request, 76, IDENTIFIER_SIZE);
     Path* path = driver().findPath(second);
     if (!path || !path->route || path->route->id != first)
         path = driver().findPath(first);
     const bool isNamed = path && (path->id == second || path->device == second);
-    isNamed ? handle(request, *path, reply) : reply.refuseWith(UNKNOWN);
+    if (isNamed)
+        handle(request, *path, reply);
+    else
+        reply.refuseWith(UNKNOWN);
 }
 
 void replyPathStatus(const Request&, Path& path, Reply& reply)
