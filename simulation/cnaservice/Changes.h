@@ -115,8 +115,8 @@ struct Bandwidth {
 StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string& mode,
                         std::optional<uint32_t> cableLength);
 StatusCode configureChannelMode(Node& controller, const std::string& mode);  // "N/A" disables channels
-// These functions set the bandwidth of one channel, or of the first channels of a port at once. The minimum bandwidths of a port add
-// up to at most 100 percent.
+// These functions set the bandwidth of one channel, or of the first channels of a port at once. The minimum bandwidths
+// of a port add up to at most 100 percent.
 StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth);
 StatusCode configureBandwidths(Node& port, std::span<const Bandwidth> bandwidths);
 
