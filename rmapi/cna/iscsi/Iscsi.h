@@ -1,5 +1,5 @@
-// The iSCSI calls of the common local layer, for functions of this host's converged adapters. But for the first three
-// they answer 2 and leave their records alone: such functions are managed through the agent of their host.
+// iSCSI calls for the local functions of converged adapters. Only CRM_iSCSI_GetQoS() and CRM_NIC_iSCSI_GetVPD() are
+// supported. A function without a comment always returns RM_STATUS_ERROR_NOT_SUPPORTED and changes no parameter.
 #pragma once
 
 #include "RmIscsi.h"
@@ -10,22 +10,27 @@ struct _RM_ISNS_SERVER_LIST;
 struct _RM_ROUTE_TABLE;
 
 struct CRM_iSCSI_QoS {
-    uint16_t valid;             // 1
-    uint16_t kind;              // 2
-    uint16_t MinBitsPerSecond;  // both in units of 100 Mbit/s
-    uint16_t MaxBitsPerSecond;
+    uint16_t valid;             // always 1
+    uint16_t kind;              // always 2
+    uint16_t MinBitsPerSecond;  // in units of 100 Mbit/s
+    uint16_t MaxBitsPerSecond;  // in units of 100 Mbit/s
     uint16_t MaxBytesPerSecond;
     uint16_t MaxIosPerSecond;
 };
 static_assert(sizeof(CRM_iSCSI_QoS) == 12);
 
-// 106: there is no such function.
+// Reads the bandwidth limits of an iSCSI function. Returns RM_STATUS_ERROR_ILLEGAL_MAC if there is no such function.
 RM_API RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME function, CRM_iSCSI_QoS* qos);
-RM_API RM_STATUS CRM_NIC_iSCSI_GetVPD(HBA_NAME function, uint8_t* data, uint32_t* length);  // as MAL_GetVPD
+// Reads the product data of a function like MAL_GetVPD(). Returns RM_STATUS_ERROR_ILLEGAL_MAC if there is no such
+// function.
+RM_API RM_STATUS CRM_NIC_iSCSI_GetVPD(HBA_NAME function, uint8_t* data, uint32_t* length);
+// Not supported: returns RM_STATUS_ERROR_ILLEGAL_MAC if there is no such function, and otherwise
+// RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_API RM_STATUS CRM_iSCSI_SetBootSession(HBA_NAME function, const char* target, const _RM_ISCSI_SESSION_ID* session,
                                           uint32_t boot);
 
-RM_API RM_STATUS CRM_iSCSI_SetQoS();  // 251
+// Not supported: always returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
+RM_API RM_STATUS CRM_iSCSI_SetQoS();
 
 // ---- Initiator
 
@@ -38,7 +43,7 @@ RM_API RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME function, uint32_t enable
 RM_API RM_STATUS CRM_GetQoS(HBA_NAME function, _RM_QOS_INFO* qos);
 RM_API RM_STATUS CRM_SetQoS(HBA_NAME function, const _RM_QOS_INFO* qos);
 
-// ---- Portals that are asked for targets
+// ---- Discovery portals, which list the targets of a storage system
 
 RM_API RM_STATUS CRM_iSCSI_GetSendTargetPortals(HBA_NAME function, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
 RM_API RM_STATUS CRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME function, const RM_IP_INFO* portal,

@@ -57,11 +57,11 @@ RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physi
     return status;
 }
 
-static bool isAt(const MAL_SendTargetPortal& portal, const RM_IP_INFO& wanted)
+static bool hasAddress(const MAL_SendTargetPortal& portal, const RM_IP_INFO& wanted)
 {
     const bool isIpv6 = wanted.flags & RM_IP_V6;
-    const auto own = isIpv6 ? std::span<const uint8_t>(portal.address.v6.bytes) : portal.address.v4;
-    return bool(portal.flags & MAL_IPV6) == isIpv6 && std::equal(own.begin(), own.end(), wanted.address) &&
+    const auto address = isIpv6 ? std::span<const uint8_t>(portal.address.v6.bytes) : portal.address.v4;
+    return bool(portal.flags & MAL_IPV6) == isIpv6 && std::equal(address.begin(), address.end(), wanted.address) &&
            portal.PortNumber == wanted.port;
 }
 
@@ -74,7 +74,8 @@ RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* port
         iSCSI_WriteDebugLog("%s(): MAL_GetSendTargetPortals() returned: %d", CALL, failed);
         return failed;
     }
-    const auto* found = std::find_if(portals, portals + count, [&](const auto& one) { return isAt(one, *portal); });
+    const auto* found =
+        std::find_if(portals, portals + count, [&](const auto& candidate) { return hasAddress(candidate, *portal); });
     if (found == portals + count) {
         iSCSI_WriteDebugLog("%s():  portal not found.", CALL);
         return RM_STATUS_ERROR;
@@ -106,8 +107,9 @@ RM_STATUS iSCSI_isTargetConnected(int32_t, uint8_t*)
 
 using Qualifiers = std::bitset<65536>;
 
-// Of one function's sessions with a target; a function that is no initiator, or lacks the target, has none.
-static RM_STATUS markQualifiers(HBA_NAME function, const char* name, Qualifiers& inUse)
+// Marks the ISID qualifiers that the sessions of one function with the target use. Returns RM_STATUS_OK without marking
+// anything if the function is not an iSCSI function, or does not have this target.
+static RM_STATUS markUsedQualifiers(HBA_NAME function, const char* name, Qualifiers& inUse)
 {
     if (!iSCSI_IsDrussel(function))
         return RM_STATUS_OK;
@@ -146,12 +148,12 @@ RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier)
     for (const uint32_t board : boards) {
         HBA_NAME function;
         if (RizGetWwpn(int(board), &function) != RM_STATUS_OK ||
-            markQualifiers(function, target, inUse) != RM_STATUS_OK)
+            markUsedQualifiers(function, target, inUse) != RM_STATUS_OK)
             break;
     }
-    for (uint32_t free = 0; free < inUse.size(); ++free)
-        if (!inUse[free]) {
-            *qualifier = free;
+    for (uint32_t candidate = 0; candidate < inUse.size(); ++candidate)
+        if (!inUse[candidate]) {
+            *qualifier = candidate;
             return RM_STATUS_OK;
         }
     return RM_STATUS_ERROR;
@@ -160,7 +162,7 @@ RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier)
 RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count)
 {
     std::set<int32_t> handles;
-    bool duplicate = false;
+    bool hasDuplicate = false;
     for (const uint32_t tag : std::span(sessions, std::min(count, MAL_MAX_INSTANCES))) {
         MAL_SessionProperties session{};
         if (const RM_STATUS failed = MAL_GetSessionProperties(int32_t(tag), &session)) {
@@ -169,29 +171,33 @@ RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count)
                 long(failed));
             return failed;
         }
-        duplicate |= session.SessionTSIH != 0 && !handles.insert(session.SessionTSIH).second;
+        if (session.SessionTSIH != 0) {
+            const bool isNew = handles.insert(session.SessionTSIH).second;
+            hasDuplicate |= !isNew;
+        }
     }
-    return duplicate;
+    return hasDuplicate ? RM_STATUS_ERROR : RM_STATUS_OK;
 }
 
 // ---- Texts
 
 RM_STATUS iSCSI_validate_InitName(const char* name)
 {
-    constexpr size_t LONGEST = 223;
+    constexpr size_t MAX_NAME_LENGTH = 223;  // later characters are not checked
     constexpr char ALLOWED[] = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.:-";
     if (!name)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    const std::string_view checked(name, strnlen(name, LONGEST));
+    const std::string_view checked(name, strnlen(name, MAX_NAME_LENGTH));
     return checked.find_first_not_of(ALLOWED) == checked.npos ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-// The text is the LUN's eight bytes, last first; the two highest bits of the first are its addressing method.
+// The text contains the eight bytes of a LUN in reverse order. So the last four digits are the first two bytes, which
+// contain the addressing method (two bits) and the number (14 bits).
 uint32_t iSCSI_LunStrToLunNum(const char* text)
 {
-    constexpr size_t DIGITS = 16, OF_TWO_BYTES = 4;
+    constexpr size_t TEXT_LENGTH = 16, NUMBER_DIGITS = 4;
     constexpr uint32_t NUMBER_BITS = 0x3FFF;
-    if (!text || strlen(text) != DIGITS)
+    if (!text || strlen(text) != TEXT_LENGTH)
         return 0;
-    return byteSwap(uint16_t(malParseLeadingHex(text + DIGITS - OF_TWO_BYTES))) & NUMBER_BITS;
+    return byteSwap(uint16_t(malParseLeadingHex(text + TEXT_LENGTH - NUMBER_DIGITS))) & NUMBER_BITS;
 }

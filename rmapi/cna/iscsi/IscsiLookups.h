@@ -1,26 +1,33 @@
-// What the iSCSI calls need to find the service's nodes of a function, and to check names.
+// Finds the nodes of iSCSI functions, portals and sessions in the management service, and checks iSCSI names.
 #pragma once
 
 #include "RmIscsi.h"
 
-// A line of the library's log, under TRACE_ISCSI_NIC. Never give it a secret.
+// Writes a line to the log of the library if TRACE_ISCSI_NIC is enabled. Never log a CHAP secret.
 void iSCSI_WriteDebugLog(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-bool iSCSI_IsDrussel(HBA_NAME function);  // it is an iSCSI function of a converged adapter
-// 106: it is none, or has no node.
+// Returns true if the port is an iSCSI function of a converged adapter.
+bool iSCSI_IsDrussel(HBA_NAME function);
+// Finds the nodes of an iSCSI function. Returns RM_STATUS_ERROR_ILLEGAL_MAC if the port is not an iSCSI function, or if
+// the management service does not know the function.
 RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physical, uint32_t* initiator,
                         uint32_t* index);
 
-// The tags of all portals (room for MAL_MAX_INSTANCES), and which of them is this one. 1: none.
+// Finds a discovery portal by its address. `tags` receives the tags of all discovery portals (up to MAL_MAX_INSTANCES),
+// and `index` the position of this portal. Returns RM_STATUS_ERROR if no portal has this address.
 RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* portal, uint32_t* tags, uint32_t* index);
-// These three answer 2.
+// The next three functions are not supported: they always return RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS iSCSI_getTargetTag(int32_t initiator, const char* name, int32_t* target);
 RM_STATUS iSCSI_getSessionTag(int32_t target, const _RM_ISCSI_SESSION_ID* id, int32_t* session);
 RM_STATUS iSCSI_isTargetConnected(int32_t target, uint8_t* connected);
 
-// The lowest that no session of this host with the target has. 1: all are in use.
+// Returns the lowest ISID qualifier that no session of this host with the target uses. Returns RM_STATUS_ERROR if all
+// qualifiers are in use. If the sessions of a function cannot be read, the remaining functions are not searched.
 RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier);
-RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count);  // 1: two have the same handle
+// Returns RM_STATUS_ERROR if two of the sessions have the same session handle (TSIH). A handle of 0 is ignored.
+RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count);
 
-RM_STATUS iSCSI_validate_InitName(const char* name);  // 1 for a character that iSCSI names do not have
-uint32_t iSCSI_LunStrToLunNum(const char* text);      // 0 unless it has 16 characters
+// Returns RM_STATUS_ERROR if the name contains a character that is not allowed in iSCSI names.
+RM_STATUS iSCSI_validate_InitName(const char* name);
+// Returns the number of a LUN from its text of 16 hexadecimal digits, or 0 if the text has another length.
+uint32_t iSCSI_LunStrToLunNum(const char* text);

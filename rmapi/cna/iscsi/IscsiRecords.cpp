@@ -11,15 +11,16 @@ void iSCSI_CopyFromMal_Connection(RM_IscsiConnection* to, const MAL_Connection* 
 {
     if (!to || !from)
         return;
-    const auto copy = [from](RM_IP_INFO& end, const MAL_IpAddress& address, int32_t port) {
+    const auto copyAddress = [from](RM_IP_INFO& copy, const MAL_IpAddress& address, int32_t port) {
         if (from->flags & MAL_IPV6)
-            iSCSI_CopyFromMal_IPv6Address(&end, address.v6.bytes, uint16_t(port));
+            iSCSI_CopyFromMal_IPv6Address(&copy, address.v6.bytes, uint16_t(port));
         else
-            iSCSI_CopyFromMal_IPAddress(&end, address.v4, uint16_t(port));
+            iSCSI_CopyFromMal_IPAddress(&copy, address.v4, uint16_t(port));
     };
-    copy(to->SourceIPAddress, from->SourceIPAddress, from->SourcePortNumber);
-    copy(to->DestinationIPAddress, from->DestinationIPAddress, from->DestinationPortNumber);
-    copy(to->RedirectedDestinationIPAddress, from->RedirectedDestinationIPAddress, from->RedirectedDestinationPort);
+    copyAddress(to->SourceIPAddress, from->SourceIPAddress, from->SourcePortNumber);
+    copyAddress(to->DestinationIPAddress, from->DestinationIPAddress, from->DestinationPortNumber);
+    copyAddress(to->RedirectedDestinationIPAddress, from->RedirectedDestinationIPAddress,
+                from->RedirectedDestinationPort);
     iSCSI_CopyFromMal_ConnectionNegoLoginOptions(to, from);
     to->iScsiConnectionID = uint32_t(from->iSCSIConnectionID);
     iSCSI_CopyFromMal_ConnectionStatus(&to->ConnectionStatus, from->Status);

@@ -1,14 +1,14 @@
-// Between the iSCSI records of the API and those of the management service.
+// Copies iSCSI records of the management service to records of the public API, and back.
 #pragma once
 
 #include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/cna/iscsi/MalTargets.h"
 
 void iSCSI_CopyFromMal_IPv6Address(RM_IP_INFO* to, const uint8_t address[16], uint16_t port);
-// Its id, and its addresses when they are IPv6 ones.
+// Copies the id of a connection. Also copies the addresses, but only if they are IPv6 addresses.
 void iSCSI_CopyFromMal_Connection(RM_IscsiConnection* to, const MAL_Connection* from);
 
-// These belong to the calls that this host does not support, and leave their destination as it is.
+// The functions below do nothing, because the calls that need them are not supported on this host.
 void iSCSI_CopyFromMal_IPAddress(RM_IP_INFO* to, const uint8_t address[4], uint16_t port);
 void iSCSI_CopyFromMal_Target(_RM_ISCSI_TARGET* to, const MAL_TargetProperties* from);
 void iSCSI_CopyFromMal_LoginOptions(_RM_ISCSI_LOGIN_INFO* to, const MAL_LoginOptions* from);

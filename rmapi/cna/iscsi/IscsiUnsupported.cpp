@@ -1,4 +1,4 @@
-// The iSCSI calls that the functions of this host do not support.
+// The iSCSI calls that are not supported for local functions.
 #include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/cna/iscsi/IscsiLookups.h"
 

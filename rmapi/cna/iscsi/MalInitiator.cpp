@@ -2,8 +2,8 @@
 
 // ---- The physical function
 
-// The integer reader has its own numbers for "N/A".
-static RM_STATUS markIfMissing(const MalNode& physical, const char* property, int32_t& value)
+// Sets `value` to -1 if the text of the property is "N/A". readGroup() would store another number for this text.
+static RM_STATUS replaceNotAvailable(const MalNode& physical, const char* property, int32_t& value)
 {
     std::string text;
     const RM_STATUS status = physical.get(property, text);
@@ -12,30 +12,30 @@ static RM_STATUS markIfMissing(const MalNode& physical, const char* property, in
     return status;
 }
 
-RM_STATUS MAL_GetGroup_iSCSIPhysicalHBA(int32_t tag, MAL_IscsiPhysicalProperties* all)
+RM_STATUS MAL_GetGroup_iSCSIPhysicalHBA(int32_t tag, MAL_IscsiPhysicalProperties* properties)
 {
     const MalNode physical(tag);
     if (const RM_STATUS failed =
-            readGroup(physical, {{MAL_FLAGS, {ROWS(all, iSCSIBIOSEnable)}},
-                                 {MAL_INTEGERS, {ROWS(all, DefaultETO, LDTO, MaxCDBLength, PortNumber)}}}))
+            readGroup(physical, {{MAL_FLAGS, {ROWS(properties, iSCSIBIOSEnable)}},
+                                 {MAL_INTEGERS, {ROWS(properties, DefaultETO, LDTO, MaxCDBLength, PortNumber)}}}))
         return failed;
-    if (const RM_STATUS failed = markIfMissing(physical, "DefaultETO", all->DefaultETO))
+    if (const RM_STATUS failed = replaceNotAvailable(physical, "DefaultETO", properties->DefaultETO))
         return failed;
-    return markIfMissing(physical, "LDTO", all->LDTO);
+    return replaceNotAvailable(physical, "LDTO", properties->LDTO);
 }
 
-RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProperties* all)
+RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProperties* properties)
 {
-    if (const RM_STATUS failed = MAL_GetGroup_iSCSIPhysicalHBA(physical, all))
+    if (const RM_STATUS failed = MAL_GetGroup_iSCSIPhysicalHBA(physical, properties))
         return failed;
-    if (const RM_STATUS failed = MAL_GetGroup_Driver(physical, &all->driver))
+    if (const RM_STATUS failed = MAL_GetGroup_Driver(physical, &properties->driver))
         return failed;
-    if (const RM_STATUS failed = MAL_GetGroup_PCI(physical, &all->pci))
+    if (const RM_STATUS failed = MAL_GetGroup_PCI(physical, &properties->pci))
         return failed;
-    all->vnic.vNICEnabled = MAL_DISABLED;
+    properties->vnic.vNICEnabled = MAL_DISABLED;
     if (const MalNode nic = MalNode(physical) / "Network" / "NICConfiguration"; !nic.status())
-        MAL_GetGroup_vNIC(nic.tag(), &all->vnic);
-    return MAL_Dump_PciConfigRegion(physical, "DumpiSCSIPCIConfigRegion", all->pciConfig);
+        MAL_GetGroup_vNIC(nic.tag(), &properties->vnic);
+    return MAL_Dump_PciConfigRegion(physical, "DumpiSCSIPCIConfigRegion", properties->pciConfig);
 }
 
 RM_STATUS MAL_SetiSCSIPhysicalProperties(int32_t physical, const int32_t* enableBios)
@@ -67,18 +67,18 @@ RM_STATUS MAL_GetGroup_iSCSIQoS(int32_t initiator, MAL_QosGroup* qos)
         {{MAL_INTEGERS, {ROWS(qos, MinBitsPerSecond, MaxBitsPerSecond, MaxBytesPerSecond, MaxIosPerSecond)}}});
 }
 
-RM_STATUS MAL_GetGroup_iSCSIStatistics(int32_t function, MAL_IscsiStatistics* all)
+RM_STATUS MAL_GetGroup_iSCSIStatistics(int32_t function, MAL_IscsiStatistics* properties)
 {
     return readGroup(
         MalNode(function) / "iSCSIStatistics",
         {{MAL_TEXTS,
-          {ROWS(all, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName, LastTgtFailureAddr,
+          {ROWS(properties, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName, LastTgtFailureAddr,
                 LastTgtFailureName)}},
          {MAL_INTEGERS,
-          {ROWS(all, LastFailureTime, LoginAcceptRsps, LoginAuthFailRsps, LoginAuthFails, LoginFailures, LoginNegoFails,
-                LoginOtherFailRsps, LoginRedirectRsps, LogoutNormals, LogoutOthers, NodeCount, NodeRoles, PortalCount,
-                PortalProtocol, PortalRole, PortalTag, PortRowStatus, SessionConnectionTimeout, SessionCount,
-                SessionDigestErrors, SessionFailureCount, SessionFormatErrors)}}});
+          {ROWS(properties, LastFailureTime, LoginAcceptRsps, LoginAuthFailRsps, LoginAuthFails, LoginFailures,
+                LoginNegoFails, LoginOtherFailRsps, LoginRedirectRsps, LogoutNormals, LogoutOthers, NodeCount,
+                NodeRoles, PortalCount, PortalProtocol, PortalRole, PortalTag, PortRowStatus, SessionConnectionTimeout,
+                SessionCount, SessionDigestErrors, SessionFailureCount, SessionFormatErrors)}}});
 }
 
 RM_STATUS MAL_GetiSCSIStatistics(int32_t function, MAL_IscsiStatistics* statistics)
@@ -86,21 +86,21 @@ RM_STATUS MAL_GetiSCSIStatistics(int32_t function, MAL_IscsiStatistics* statisti
     return MAL_GetGroup_iSCSIStatistics(function, statistics);
 }
 
-RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalProperties* all)
+RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalProperties* properties)
 {
-    if (const RM_STATUS failed = readGroup(MalNode(initiator), {{MAL_FLAGS, {ROWS(all, Enabled)}}}))
+    if (const RM_STATUS failed = readGroup(MalNode(initiator), {{MAL_FLAGS, {ROWS(properties, Enabled)}}}))
         return failed;
-    if (const RM_STATUS failed = readAuthentication(initiator, "Initiator", all->auth))
+    if (const RM_STATUS failed = readAuthentication(initiator, "Initiator", properties->auth))
         return failed;
-    if (const RM_STATUS failed = MAL_GetGroup_InitiatorDefaultLoginOptions(initiator, &all->defaults))
+    if (const RM_STATUS failed = MAL_GetGroup_InitiatorDefaultLoginOptions(initiator, &properties->defaults))
         return failed;
-    if (const RM_STATUS failed = MAL_GetGroup_InitiatoriSCSIName(initiator, &all->name))
+    if (const RM_STATUS failed = MAL_GetGroup_InitiatoriSCSIName(initiator, &properties->name))
         return failed;
-    if (MAL_GetGroup_iSCSIQoS(initiator, &all->qos) != RM_STATUS_OK)
-        all->qos = {};
-    if (const RM_STATUS failed = MAL_GetGroup_LoginOptions(initiator, "Initiator", &all->login))
+    if (MAL_GetGroup_iSCSIQoS(initiator, &properties->qos) != RM_STATUS_OK)
+        properties->qos = {};
+    if (const RM_STATUS failed = MAL_GetGroup_LoginOptions(initiator, "Initiator", &properties->login))
         return failed;
-    return MAL_GetGroup_LoginOptions(initiator, "InitiatorDefault", &all->defaults.login);
+    return MAL_GetGroup_LoginOptions(initiator, "InitiatorDefault", &properties->defaults.login);
 }
 
 RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_InitiatorName* name)

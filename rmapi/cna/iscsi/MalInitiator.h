@@ -1,10 +1,11 @@
-// An iSCSI function as the management service knows it: the physical function, the initiator on it (its logical HBA),
-// and the login options that initiators, portals and targets share.
+// Reads and writes the iSCSI settings of a function in the management service. The service has two nodes for each iSCSI
+// function: the physical function, and the initiator (which the service calls the logical HBA). This file also contains
+// the login options, which initiators, discovery portals and targets have.
 #pragma once
 
 #include "rmapi/cna/mal/MalFunction.h"
 
-// In what is written, an empty text leaves its property as it is; as in the next.
+// When these options are written, an empty text keeps the present value. AuthenticationMethod must not be empty.
 struct MAL_AuthOptions {
     char AuthenticationMethod[256];  // "None", "One-Way CHAP" or "Mutual CHAP"
     char InitiatorCHAPName[256];
@@ -13,6 +14,7 @@ struct MAL_AuthOptions {
     char TargetSecret[20];
 };
 
+// When these options are written, an empty text keeps the present value.
 struct MAL_LoginOptions {
     char InitialR2T[16];
     char ImmediateData[16];
@@ -80,8 +82,8 @@ struct MAL_IscsiPhysicalProperties {
     MAL_PciGroup pci;
     MAL_DriverGroup driver;
     MAL_VnicGroup vnic;
-    int32_t DefaultETO;  // -1: it has none; as the next
-    int32_t LDTO;
+    int32_t DefaultETO;  // -1 if not available
+    int32_t LDTO;        // -1 if not available
     int32_t MaxCDBLength;
     int32_t PortNumber;
     int32_t iSCSIBIOSEnable;  // MalState
@@ -90,51 +92,58 @@ struct MAL_IscsiPhysicalProperties {
 
 struct MAL_IscsiLogicalProperties {
     MAL_InitiatorName name;
-    char DefaultiSCSIName[224];  // left alone
+    char DefaultiSCSIName[224];  // never filled
     MAL_DefaultLoginOptions defaults;
     int32_t unused;
     MAL_LoginOptions login;
     MAL_AuthOptions auth;
-    MAL_QosGroup qos;  // 0 where it cannot be read
+    MAL_QosGroup qos;  // all members are 0 if one of them cannot be read
     int32_t Enabled;   // MalState
 };
 
 // ---- The physical function
 
-// Leaves the groups and pciConfig alone.
+// Reads only the members from DefaultETO to iSCSIBIOSEnable.
 RM_API RM_STATUS MAL_GetGroup_iSCSIPhysicalHBA(int32_t physical, MAL_IscsiPhysicalProperties* properties);
 RM_API RM_STATUS MAL_GetiSCSIPhysicalProperties(int32_t physical, MAL_IscsiPhysicalProperties* properties);
-RM_API RM_STATUS MAL_SetiSCSIPhysicalProperties(int32_t physical, const int32_t* enableBios);  // 1 or 0, else 21
+// Enables (1) or disables (0) the iSCSI boot BIOS. Returns RM_STATUS_ERROR_PARAM_VALUE for any other value.
+RM_API RM_STATUS MAL_SetiSCSIPhysicalProperties(int32_t physical, const int32_t* enableBios);
 
 // ---- The initiator
 
-// Leaves the member "login" alone.
+// Reads all default options except the member `login`.
 RM_API RM_STATUS MAL_GetGroup_InitiatorDefaultLoginOptions(int32_t initiator, MAL_DefaultLoginOptions* options);
 RM_API RM_STATUS MAL_GetGroup_InitiatoriSCSIName(int32_t initiator, MAL_InitiatorName* name);
 RM_API RM_STATUS MAL_GetGroup_iSCSIQoS(int32_t initiator, MAL_QosGroup* qos);
 RM_API RM_STATUS MAL_GetGroup_iSCSIStatistics(int32_t function, MAL_IscsiStatistics* statistics);
 RM_API RM_STATUS MAL_GetiSCSIStatistics(int32_t function, MAL_IscsiStatistics* statistics);
 RM_API RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalProperties* properties);
-// An empty alias clears it; an empty name is not written.
+// Writes the alias and the name of the initiator. An empty alias removes the present alias. An empty name keeps the
+// present name.
 RM_API RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_InitiatorName* name);
 
 // ---- Login options
 
+// Reads the options of an initiator, a discovery portal or a target. `prefix` is the first part of the node's name:
+// "Initiator", "InitiatorDefault", "SendTargetPortal" or "Target".
 RM_API RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_LoginOptions* options);
-// All four are tried; a refusal of InitialR2T is none.
+// The next three functions write all options, also after one of them was refused, and return the first failure. They
+// ignore a refusal of InitialR2T.
 RM_API RM_STATUS MAL_SetiSCSILoginOptions(int32_t initiator, const MAL_LoginOptions* options);
 RM_API RM_STATUS MAL_SetSendTargetPortalLoginOptions(int32_t portal, const MAL_LoginOptions* options);
 RM_API RM_STATUS MAL_SetTargetLoginOptions(int32_t target, const MAL_LoginOptions* options);
 
-// 21 for an unknown method, and for a secret of the method that has not 12 to 16 characters.
+// The next three functions return RM_STATUS_ERROR_PARAM_VALUE if the method is unknown, or if a secret that the method
+// needs does not have 12 to 16 characters.
 RM_API RM_STATUS MAL_SetiSCSIAuthOptions(int32_t initiator, const MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_SetSendTargetPortalAuthOptions(int32_t portal, const MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_SetTargetAuthOptions(int32_t target, const MAL_AuthOptions* options);
 
-// By the tag of a node "Authentication".
+// The next three functions take the tag of a node "Authentication".
 RM_API RM_STATUS MAL_GetGroup_Authentication(int32_t authentication, MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_ConfigureCHAP(int32_t authentication, const MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_DeleteCHAP(int32_t authentication);
 
-// Of the login options that begin with the prefix.
+// Reads the authentication options of an initiator, a discovery portal or a target. For `prefix`, see
+// MAL_GetGroup_LoginOptions().
 RM_STATUS readAuthentication(int32_t owner, const char* prefix, MAL_AuthOptions& options);

@@ -1,8 +1,8 @@
-// Login options and authentication, which initiators, portals and targets have alike.
+// Reads and writes login options and CHAP settings. Initiators, discovery portals and targets all have them.
 #include "rmapi/cna/iscsi/MalInitiator.h"
 #include "rmapi/cna/mal/MalActions.h"
 
-static MalNode loginOptionsOf(int32_t owner, const char* prefix)
+static MalNode findLoginOptionsNode(int32_t owner, const char* prefix)
 {
     return MalNode(owner) / (prefix + std::string("LoginOptions")).c_str();
 }
@@ -11,7 +11,7 @@ static MalNode loginOptionsOf(int32_t owner, const char* prefix)
 
 RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_LoginOptions* options)
 {
-    return readGroup(loginOptionsOf(owner, prefix),
+    return readGroup(findLoginOptionsNode(owner, prefix),
                      {{MAL_TEXTS, {ROWS(options, DataDigest, HeaderDigest, ImmediateData, InitialR2T)}}});
 }
 
@@ -21,13 +21,13 @@ static RM_STATUS writeLoginOptions(int32_t owner, const char* prefix, const MAL_
         const char* name;
         std::string text;
         bool mayBeRefused = false;
-    } wanted[] = {{"DataDigest", malFieldText(options.DataDigest)},
+    } values[] = {{"DataDigest", malFieldText(options.DataDigest)},
                   {"HeaderDigest", malFieldText(options.HeaderDigest)},
                   {"ImmediateData", malFieldText(options.ImmediateData)},
                   {"InitialR2T", malFieldText(options.InitialR2T), true}};
-    const MalNode node = loginOptionsOf(owner, prefix);
+    const MalNode node = findLoginOptionsNode(owner, prefix);
     RM_STATUS firstFailure = node.status();
-    for (const auto& [name, text, mayBeRefused] : wanted) {
+    for (const auto& [name, text, mayBeRefused] : values) {
         if (text.empty())
             continue;
         const MalNode property = node.find(name, MAL_PROPERTY);
@@ -67,46 +67,48 @@ RM_STATUS MAL_GetGroup_Authentication(int32_t authentication, MAL_AuthOptions* o
 
 RM_STATUS readAuthentication(int32_t owner, const char* prefix, MAL_AuthOptions& options)
 {
-    const MalNode node = loginOptionsOf(owner, prefix) / "Authentication";
+    const MalNode node = findLoginOptionsNode(owner, prefix) / "Authentication";
     return node.status() ? node.status() : MAL_GetGroup_Authentication(node.tag(), &options);
 }
 
-static bool isSecretOrEmpty(const char (&secret)[20])
+static bool isValidOrEmptySecret(const char (&secret)[20])
 {
-    constexpr size_t SHORTEST = 12, LONGEST = 16;
+    constexpr size_t MIN_LENGTH = 12, MAX_LENGTH = 16;
     const size_t length = strnlen(secret, sizeof secret);
-    return length == 0 || (length >= SHORTEST && length <= LONGEST);
+    return length == 0 || (length >= MIN_LENGTH && length <= MAX_LENGTH);
 }
 
-static bool isChap(const MAL_AuthOptions& options)
+static bool areChapOptionsValid(const MAL_AuthOptions& options)
 {
     const std::string method = malFieldText(options.AuthenticationMethod);
-    if (!isSecretOrEmpty(options.TargetSecret))
+    if (!isValidOrEmptySecret(options.TargetSecret))
         return false;
     return malIsOneOf(method, {"One-Way CHAP"}) ||
-           (malIsOneOf(method, {"Mutual CHAP"}) && isSecretOrEmpty(options.InitiatorSecret));
+           (malIsOneOf(method, {"Mutual CHAP"}) && isValidOrEmptySecret(options.InitiatorSecret));
 }
 
+// Returns the new text, or the present text if the new text is empty.
 template <size_t N>
-static MalArgument merged(const char (&given)[N], const char (&present)[N])
+static MalArgument chooseText(const char (&newText)[N], const char (&presentText)[N])
 {
-    return argumentIfGiven(given[0] || present[0], malFieldText(given[0] ? given : present));
+    return argumentIfGiven(newText[0] || presentText[0], malFieldText(newText[0] ? newText : presentText));
 }
 
-// The action takes all five at once, so what the caller leaves empty is handed in as it stands.
+// The action ConfigureCHAP always sets all five options. So the present value is sent for each option that the caller
+// leaves empty.
 RM_STATUS MAL_ConfigureCHAP(int32_t authentication, const MAL_AuthOptions* options)
 {
-    if (!isChap(*options))
+    if (!areChapOptionsValid(*options))
         return RM_STATUS_ERROR_PARAM_VALUE;
     MAL_AuthOptions present{};
     if (const RM_STATUS failed = MAL_GetGroup_Authentication(authentication, &present))
         return failed;
     return MalAction(MalNode(authentication), "ConfigureCHAP")
-        .run({merged(options->AuthenticationMethod, present.AuthenticationMethod),
-              merged(options->InitiatorCHAPName, present.InitiatorCHAPName),
-              merged(options->InitiatorSecret, present.InitiatorSecret),
-              merged(options->TargetCHAPName, present.TargetCHAPName),
-              merged(options->TargetSecret, present.TargetSecret)});
+        .run({chooseText(options->AuthenticationMethod, present.AuthenticationMethod),
+              chooseText(options->InitiatorCHAPName, present.InitiatorCHAPName),
+              chooseText(options->InitiatorSecret, present.InitiatorSecret),
+              chooseText(options->TargetCHAPName, present.TargetCHAPName),
+              chooseText(options->TargetSecret, present.TargetSecret)});
 }
 
 RM_STATUS MAL_DeleteCHAP(int32_t authentication)
@@ -116,7 +118,7 @@ RM_STATUS MAL_DeleteCHAP(int32_t authentication)
 
 static RM_STATUS writeAuthentication(int32_t owner, const char* prefix, const MAL_AuthOptions* options)
 {
-    const MalNode node = loginOptionsOf(owner, prefix) / "Authentication";
+    const MalNode node = findLoginOptionsNode(owner, prefix) / "Authentication";
     if (node.status())
         return node.status();
     if (malIsOneOf(malFieldText(options->AuthenticationMethod), {"None"}))

@@ -21,18 +21,20 @@ RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress
     return readGroup(node, {{MAL_IPV6S, {{property, address.v6}}}});
 }
 
-// The first so many children of a type, each with its tag.
-template <typename Entry, typename Read>
-static RM_STATUS readEntries(const MalNode& table, const char* type, size_t most, uint32_t* count, Entry* entries,
-                             Read read)
+// Reads the children of `table` that have this type, but not more than `capacity`. Calls `readEntry` for each child.
+// Changes `count` only on success.
+template <typename Entry, typename ReadEntry>
+static RM_STATUS readEntries(const MalNode& table, const char* type, size_t capacity, uint32_t* count, Entry* entries,
+                             ReadEntry readEntry)
 {
     std::vector<int32_t> tags;
-    if (const RM_STATUS failed = table.listChildTags(type, tags, most))
+    if (const RM_STATUS failed = table.listChildTags(type, tags, capacity))
         return failed;
     for (const int32_t tag : tags) {
         entries->tag = tag;
-        if (const RM_STATUS failed = read(MalNode(tag), entries++))
+        if (const RM_STATUS failed = readEntry(MalNode(tag), entries))
             return failed;
+        ++entries;
     }
     *count = uint32_t(tags.size());
     return RM_STATUS_OK;
@@ -43,11 +45,11 @@ static RM_STATUS readEntries(const MalNode& table, const char* type, size_t most
 RM_STATUS MAL_GetGroup_NicConfiguration(int32_t network, MAL_NicConfigGroup* config)
 {
     const MalNode node = MalNode(network) / "NICConfiguration";
-    const RM_STATUS status =
-        readGroup(node, {{MAL_TEXTS, {ROWS(config, LogicalLinkStatus, PortMaxSpeed, PortSpeed)}, MAL_RETURN_FIRST_FAILURE},
-                         {MAL_INTEGERS, {ROWS(config, ActivePort, MaxMTUSize)}, MAL_RETURN_FIRST_FAILURE}});
-    const RM_STATUS ofAddresses = readMacAddresses(node, config->MACAddress, config->PermanentMACAddress);
-    return status ? status : ofAddresses;
+    const RM_STATUS status = readGroup(
+        node, {{MAL_TEXTS, {ROWS(config, LogicalLinkStatus, PortMaxSpeed, PortSpeed)}, MAL_RETURN_FIRST_FAILURE},
+               {MAL_INTEGERS, {ROWS(config, ActivePort, MaxMTUSize)}, MAL_RETURN_FIRST_FAILURE}});
+    const RM_STATUS addressStatus = readMacAddresses(node, config->MACAddress, config->PermanentMACAddress);
+    return status ? status : addressStatus;
 }
 
 RM_STATUS MAL_GetiSCSINicConfigProperties(int32_t function, MAL_NicConfigGroup* config)
@@ -84,8 +86,9 @@ RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table
         });
 }
 
-// The adapter adds to the table by itself, so the service has to catch up before each change.
-static MalAction changeOfArpTable(int32_t function, const char* name)
+// Refreshes the ARP table and returns the action. The refresh is necessary before each change, because the adapter also
+// adds entries itself, and the management service does not notice them.
+static MalAction refreshAndFindArpAction(int32_t function, const char* name)
 {
     const MalNode table = findTcpIpNode(function) / "ARPTable";
     const RM_STATUS refreshed = MalAction(table, "RefreshARPTableEntry").run();
@@ -94,14 +97,14 @@ static MalAction changeOfArpTable(int32_t function, const char* name)
 
 RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
 {
-    return changeOfArpTable(function, "AddARPTableEntry")
+    return refreshAndFindArpAction(function, "AddARPTableEntry")
         .require(isNewIpAddress(entry->IPAddress) && isNewMacAddress(entry->MACAddress))
         .run({malIpv4Text(entry->IPAddress), malMacText(entry->MACAddress)});
 }
 
 RM_STATUS MAL_DeleteArpTableEntry(int32_t function, int32_t entry)
 {
-    return changeOfArpTable(function, "DeleteARPTableEntry").runOnChild(ARP_ENTRY, entry);
+    return refreshAndFindArpAction(function, "DeleteARPTableEntry").runOnChild(ARP_ENTRY, entry);
 }
 
 RM_STATUS MAL_RefreshArpTable()
@@ -113,14 +116,14 @@ RM_STATUS MAL_RefreshArpTable()
 
 static constexpr char ROUTE_ENTRY[] = "RouteTableEntry";
 
-static MalNode routesOf(int32_t function)
+static MalNode findRouteTableNode(int32_t function)
 {
     return findTcpIpNode(function) / "RouteTable";
 }
 
 RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* table)
 {
-    return readEntries(routesOf(function), ROUTE_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
+    return readEntries(findRouteTableNode(function), ROUTE_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
                        [](const MalNode& node, MAL_RouteEntry* entry) {
                            return readGroup(node, {{MAL_IPV4S, {ROWS(entry, Destination, Gateway, SubnetMask)}}});
                        });
@@ -128,14 +131,14 @@ RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* t
 
 RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
 {
-    return MalAction(routesOf(function), "AddRouteTableEntry")
+    return MalAction(findRouteTableNode(function), "AddRouteTableEntry")
         .require(isNewIpAddress(entry->Destination) && isNewIpAddress(entry->Gateway))
         .run({malIpv4Text(entry->Destination), malIpv4Text(entry->SubnetMask), malIpv4Text(entry->Gateway)});
 }
 
 RM_STATUS MAL_DeleteRouteTableEntry(int32_t function, int32_t entry)
 {
-    return MalAction(routesOf(function), "DeleteRouteTableEntry").runOnChild(ROUTE_ENTRY, entry);
+    return MalAction(findRouteTableNode(function), "DeleteRouteTableEntry").runOnChild(ROUTE_ENTRY, entry);
 }
 
 RM_STATUS MAL_RefreshRouteTable()
@@ -143,11 +146,11 @@ RM_STATUS MAL_RefreshRouteTable()
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-// ---- Name servers
+// ---- iSNS servers
 
 static constexpr char ISNS_SERVER[] = "iSNSServer";
 
-static MalNode isnsOf(int32_t function)
+static MalNode findIsnsNode(int32_t function)
 {
     return MalNode(function) / "iSNS";
 }
@@ -161,7 +164,7 @@ static RM_STATUS readServer(const MalNode& node, MAL_IsnsServer* server)
 
 RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsProperties* properties)
 {
-    const MalNode isns = isnsOf(function);
+    const MalNode isns = findIsnsNode(function);
     if (const RM_STATUS failed = readGroup(isns, {{MAL_FLAGS, {ROWS(properties, iSNSEnabled)}}}))
         return failed;
     return readEntries(isns, ISNS_SERVER, MAL_MAX_ISNS_SERVERS, count, properties->servers, readServer);
@@ -169,23 +172,23 @@ RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsPrope
 
 RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)
 {
-    return writeFlags(isnsOf(function), MAL_YES_NO, {{"iSNSEnabled", enable}}, std::nullopt);
+    return writeFlags(findIsnsNode(function), MAL_YES_NO, {{"iSNSEnabled", enable}}, std::nullopt);
 }
 
 RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)
 {
-    const bool addressGiven = isNewIpAddress(server->address.v4) || isNewIpv6Address(server->address.v6.bytes);
-    return MalAction(isnsOf(function), "ConfigureiSNSServer")
-        .require(addressGiven && server->PortNumber != MAL_NOT_GIVEN)
+    const bool hasAddress = isNewIpAddress(server->address.v4) || isNewIpv6Address(server->address.v6.bytes);
+    return MalAction(findIsnsNode(function), "ConfigureiSNSServer")
+        .require(hasAddress && server->PortNumber != MAL_NOT_GIVEN)
         .run({malAddressText(server->address, server->flags), server->PortNumber});
 }
 
 RM_STATUS MAL_DeleteiSNSServer(int32_t function, int32_t server)
 {
-    return MalAction(isnsOf(function), "DeleteiSNSServer").runOnChild(ISNS_SERVER, server);
+    return MalAction(findIsnsNode(function), "DeleteiSNSServer").runOnChild(ISNS_SERVER, server);
 }
 
 RM_STATUS MAL_DiscoveriSNSServers(int32_t function)
 {
-    return MalAction(isnsOf(function), "DiscoveryiSNSThruDHCP").run();
+    return MalAction(findIsnsNode(function), "DiscoveryiSNSThruDHCP").run();
 }

@@ -1,12 +1,13 @@
-// The IP side of an iSCSI function as the management service knows it: addresses, ARP and route tables, iSNS. The
-// function is named by the tag of the node that has "Network", or "iSNS", below it.
+// Reads and writes the IP settings of an iSCSI function in the management service: addresses, ARP and route tables, and
+// iSNS servers. The parameter `function` is the tag of the node that contains the node "Network"; for iSNS, the tag of
+// the node that contains the node "iSNS".
 #pragma once
 
 #include "rmapi/cna/mal/MalRows.h"
 
 constexpr uint32_t MAL_MAX_TABLE_ENTRIES = 64;
 constexpr uint32_t MAL_MAX_ISNS_SERVERS = 4;
-constexpr int32_t MAL_NOT_GIVEN = -1;  // for a TCP port or another number of a request
+constexpr int32_t MAL_NOT_GIVEN = -1;  // a TCP port or another number that a request does not specify
 
 struct MAL_NicConfigGroup {
     uint8_t MACAddress[6];
@@ -19,7 +20,8 @@ struct MAL_NicConfigGroup {
     char PortMaxSpeed[32];
 };
 
-// To change it: addresses of all ones stay, and so do those of all zeros, except that such a gateway is deleted.
+// When these settings are written, an address of only zeros or only ones keeps the present address. But a gateway of
+// only zeros deletes the present gateway.
 struct MAL_TcpIpConfig {
     uint8_t InitiatorIPAddress[4];
     uint8_t InitiatorSubnetMask[4];
@@ -28,12 +30,12 @@ struct MAL_TcpIpConfig {
     MAL_Ipv6Address InitiatorRoutableAddress1;
     MAL_Ipv6Address InitiatorRoutableAddress2;
     MAL_Ipv6Address DefaultIPv6Gateway;
-    int32_t Ipv6Available;  // 0: the IPv6 members do not count
+    int32_t Ipv6Available;  // 0 if the IPv6 members are not valid
     int32_t AutoAssign;
-    int32_t VLANEnabled;  // 0 ends the VLAN
-    int32_t VLANId;       // MAL_UNCHANGED keeps it; as the next two
-    int32_t Priority;
-    int32_t DHCPEnabled;
+    int32_t VLANEnabled;  // 0 disables the VLAN
+    int32_t VLANId;       // MAL_UNCHANGED keeps the present value
+    int32_t Priority;     // MAL_UNCHANGED keeps the present value
+    int32_t DHCPEnabled;  // MAL_UNCHANGED keeps the present value
 };
 
 struct MAL_ArpEntry {
@@ -53,7 +55,7 @@ struct MAL_IsnsServer {
     int32_t tag;
     MAL_IpAddress address;
     int32_t PortNumber;
-    uint8_t flags;  // MAL_IPV6
+    uint8_t flags;  // MAL_IPV6 if `address` is an IPv6 address
 };
 
 struct MAL_IsnsProperties {
@@ -67,31 +69,40 @@ RM_API RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_T
 RM_API RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config);
 RM_API RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config);
 
-// VLAN, DHCP, gateway, address, IPv6: in this order, and nothing is taken back after a failure. 121: DHCP got no
-// address; 21: a gateway outside the subnet; 215: nothing was asked.
+// Changes the VLAN, DHCP, the gateway, the address and the IPv6 settings, in this order. Stops at the first failure,
+// and does not roll back the earlier changes. Returns
+// - RM_STATUS_ERROR_DHCP_NO_ADDRESS if DHCP is enabled, but no DHCP server has assigned an address;
+// - RM_STATUS_ERROR_PARAM_VALUE if the gateway is outside the subnet, or DHCPEnabled is invalid;
+// - RM_STATUS_ERROR_BAD_PARAMETER_NAME if `config` changes nothing, or only the IPv6 mode.
 RM_API RM_STATUS MAL_SetTcpIpConfig(int32_t function, const MAL_TcpIpConfig* config);
-RM_STATUS Int_MAL_ToggleDHCP(int32_t tcpIp);  // asks for a new lease where DHCP is on
+// If DHCP is enabled, disables and enables it, so that the function requests a new address.
+RM_STATUS Int_MAL_ToggleDHCP(int32_t tcpIp);
 
-// What is added or pinged needs its addresses (else 4); what is deleted is named by its tag (21: there is none such).
+// The functions that ping an address or add an entry return RM_STATUS_ERROR_INVALID_ARG if an address is missing (only
+// zeros or only ones). The functions that delete an entry take its tag, and return RM_STATUS_ERROR_PARAM_VALUE if there
+// is no such entry.
 RM_API RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4]);
 RM_API RM_STATUS MAL_PingIPv6(int32_t function, const uint8_t address[16]);
 
-// Tables have room for MAL_MAX_TABLE_ENTRIES; counts are only written, and only with success.
+// `table` must have MAL_MAX_TABLE_ENTRIES entries. `count` is only an output, and changes only on success.
 RM_API RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table);
 RM_API RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry);
 RM_API RM_STATUS MAL_DeleteArpTableEntry(int32_t function, int32_t entry);
-RM_API RM_STATUS MAL_RefreshArpTable();  // 2
+RM_API RM_STATUS MAL_RefreshArpTable();  // not supported
 RM_API RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* table);
 RM_API RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry);
 RM_API RM_STATUS MAL_DeleteRouteTableEntry(int32_t function, int32_t entry);
-RM_API RM_STATUS MAL_RefreshRouteTable();  // 2
+RM_API RM_STATUS MAL_RefreshRouteTable();  // not supported
 
 RM_API RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsProperties* properties);
-RM_API RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable);  // 1 or 0, else 21
+// Enables (1) or disables (0) iSNS. Returns RM_STATUS_ERROR_PARAM_VALUE for any other value.
+RM_API RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable);
 RM_API RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server);
 RM_API RM_STATUS MAL_DeleteiSNSServer(int32_t function, int32_t server);
-RM_API RM_STATUS MAL_DiscoveriSNSServers(int32_t function);  // through DHCP
+// Requests the addresses of iSNS servers from the DHCP server.
+RM_API RM_STATUS MAL_DiscoveriSNSServers(int32_t function);
 
 MalNode findTcpIpNode(int32_t function);
-// A property that holds an address of either kind; flags tell which it was.
+// Reads a property that contains an IPv4 or an IPv6 address. Sets MAL_IPV6 in `flags` for an IPv6 address, and clears
+// it for an IPv4 address.
 RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress& address, uint8_t& flags);

@@ -1,4 +1,4 @@
-// The addresses of an iSCSI function, its VLAN and DHCP.
+// Reads and changes the IP addresses, the VLAN and DHCP of an iSCSI function.
 #include "rmapi/cna/iscsi/MalNetwork.h"
 #include "rmapi/cna/mal/MalActions.h"
 
@@ -8,7 +8,7 @@ static constexpr char IPV6[] = "IPv6Configuration";
 
 RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config)
 {
-    constexpr uint32_t STATE_ROOM = 35;
+    constexpr uint32_t STATE_TEXT_SIZE = 35;
     const MalNode tcpIp = findTcpIpNode(function), ipv6 = tcpIp / IPV6;
     if (ipv6.status())
         return ipv6.status();
@@ -16,7 +16,7 @@ RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config)
                                                    {MAL_INTEGERS, {ROWS(config, Priority, VLANId)}}}))
         return failed;
     std::string state;
-    if (const RM_STATUS failed = ipv6.get("IPv6State", state, STATE_ROOM))
+    if (const RM_STATUS failed = ipv6.get("IPv6State", state, STATE_TEXT_SIZE))
         return failed;
     if (const RM_STATUS failed =
             readGroup(tcpIp, {{MAL_IPV4S, {ROWS(config, DefaultGateway, InitiatorIPAddress, InitiatorSubnetMask)}}}))
@@ -38,11 +38,12 @@ RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config)
 
 // ---- DHCP
 
-// To be asked after DHCP was switched on, which succeeds without a server too.
-static RM_STATUS leaseStatus()
+// Checks whether a DHCP server has assigned an address. Call this function directly after "DHCPEnable": this action
+// succeeds even if no DHCP server replies.
+static RM_STATUS checkDhcpAddress()
 {
-    constexpr int32_t NO_LEASE = 33;
-    return readMalLastStatus().hasCode(NO_LEASE) ? RM_STATUS_ERROR_DHCP_NO_ADDRESS : RM_STATUS_OK;
+    constexpr int32_t NO_ADDRESS_ASSIGNED = 33;
+    return readMalLastStatus().hasCode(NO_ADDRESS_ASSIGNED) ? RM_STATUS_ERROR_DHCP_NO_ADDRESS : RM_STATUS_OK;
 }
 
 RM_STATUS Int_MAL_ToggleDHCP(int32_t tag)
@@ -52,16 +53,19 @@ RM_STATUS Int_MAL_ToggleDHCP(int32_t tag)
     tcpIp.get("DHCPEnabled", enabled);
     if (enabled != "True")
         return RM_STATUS_OK;
-    const MalAction off(tcpIp, "DHCPDisable"), on(tcpIp, "DHCPEnable");
-    if (on.status() || off.run())
-        return RM_STATUS_OK;  // it stays on, with the lease that it has
-    return on.run() == RM_STATUS_OK ? leaseStatus() : on.run();
+    const MalAction disable(tcpIp, "DHCPDisable"), enable(tcpIp, "DHCPEnable");
+    if (enable.status() || disable.run())
+        return RM_STATUS_OK;  // DHCP is still enabled, and the function keeps its present address
+    if (enable.run() == RM_STATUS_OK)
+        return checkDhcpAddress();
+    return enable.run();  // a second attempt, so that DHCP is not left disabled
 }
 
 // ---- Changing
 
 namespace {
 
+// Applies new settings to a function. Each step changes only the settings that the caller wants to change.
 class TcpIpChange {
 public:
     TcpIpChange(int32_t function, const MAL_TcpIpConfig& wanted)
@@ -73,58 +77,60 @@ public:
     {
         if (m_ipv6.status())
             return m_ipv6.status();
-        for (const auto step : {&TcpIpChange::vlan, &TcpIpChange::dhcp, &TcpIpChange::gateway, &TcpIpChange::address,
-                                &TcpIpChange::ipv6Mode, &TcpIpChange::ipv6Gateway, &TcpIpChange::ipv6Addresses})
+        for (const auto step : {&TcpIpChange::changeVlan, &TcpIpChange::changeDhcp, &TcpIpChange::changeGateway,
+                                &TcpIpChange::changeAddress, &TcpIpChange::setIpv6Mode, &TcpIpChange::changeIpv6Gateway,
+                                &TcpIpChange::changeIpv6Addresses})
             if (const RM_STATUS failed = (this->*step)())
                 return failed;
         return m_changed ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_PARAMETER_NAME;
     }
 
 private:
-    RM_STATUS vlan() { return m_wanted.VLANEnabled ? joinVlan() : leaveVlan(); }
-    RM_STATUS joinVlan();
-    RM_STATUS leaveVlan();
-    RM_STATUS changeVlan(const char* action, const MalArguments& slots);
-    RM_STATUS dhcp();
-    RM_STATUS gateway();
-    RM_STATUS address();
-    RM_STATUS ipv6Mode();
-    RM_STATUS ipv6Gateway();
-    RM_STATUS ipv6Addresses();
+    RM_STATUS changeVlan() { return m_wanted.VLANEnabled ? configureVlan() : disableVlan(); }
+    RM_STATUS configureVlan();
+    RM_STATUS disableVlan();
+    RM_STATUS runVlanAction(const char* action, const MalArguments& arguments);
+    RM_STATUS changeDhcp();
+    RM_STATUS changeGateway();
+    RM_STATUS changeAddress();
+    RM_STATUS setIpv6Mode();
+    RM_STATUS changeIpv6Gateway();
+    RM_STATUS changeIpv6Addresses();
 
-    RM_STATUS change(const MalNode& node, const char* action, const MalArguments& slots = {});
+    RM_STATUS runAction(const MalNode& node, const char* action, const MalArguments& arguments = {});
     RM_STATUS writeGateway(const MalNode& node, const char* property, const std::string& text);
 
     const MalNode m_tcpIp, m_ipv6;
     const MAL_TcpIpConfig& m_wanted;
-    bool m_changed = false;
+    bool m_changed = false;  // an action or a write was attempted, except the one for the IPv6 mode
 };
 
-// An action takes all its values, also those that are to stay.
-struct Value {
+// A value that an action needs. If the caller does not change the value, the present value is read and sent.
+struct ActionValue {
     const char* property;
-    bool given;
+    bool isGiven;
     std::string text;
-    const char* unset = "";  // what the service tells when there is none, and what is sent in its place
-    const char* standIn = "";
+    const char* unsetText = "";    // the text of the property if it has no value
+    const char* defaultText = "";  // sent if the property has no value
 };
 
-RM_STATUS slotsOf(const MalNode& node, std::initializer_list<Value> values, MalArguments& slots)
+// Appends the text of each value to `arguments`.
+RM_STATUS appendValues(const MalNode& node, std::initializer_list<ActionValue> values, MalArguments& arguments)
 {
-    for (const Value& value : values) {
+    for (const ActionValue& value : values) {
         std::string present;
-        if (!value.given)
+        if (!value.isGiven)
             if (const RM_STATUS failed = node.get(value.property, present))
                 return failed;
-        slots.push_back(value.given ? value.text : present == value.unset ? value.standIn : present);
+        arguments.push_back(value.isGiven ? value.text : present == value.unsetText ? value.defaultText : present);
     }
     return RM_STATUS_OK;
 }
 
-RM_STATUS TcpIpChange::change(const MalNode& node, const char* action, const MalArguments& slots)
+RM_STATUS TcpIpChange::runAction(const MalNode& node, const char* action, const MalArguments& arguments)
 {
     m_changed = true;
-    return MalAction(node, action).run(slots);
+    return MalAction(node, action).run(arguments);
 }
 
 RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const std::string& text)
@@ -134,80 +140,83 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
     const MalNode property = node.find(name, MAL_PROPERTY);
     if (property.status())
         return property.status();
-    return MalFailureRule{.codes = {{OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE}}, .fallbackStatus = RM_STATUS_ERROR_MAL}
+    return MalFailureRule{.codes = {{OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE}},
+                          .fallbackStatus = RM_STATUS_ERROR_MAL}
         .apply(node.set(property, text));
 }
 
-// A lease from the former network is of no use, unless the caller says what becomes of DHCP anyway.
-RM_STATUS TcpIpChange::changeVlan(const char* action, const MalArguments& slots)
+// Changes the VLAN. An address that DHCP assigned in the former VLAN is not valid in the new one, so a new address is
+// requested. This is not necessary if the caller also changes DHCP: changeDhcp() follows.
+RM_STATUS TcpIpChange::runVlanAction(const char* action, const MalArguments& arguments)
 {
-    const RM_STATUS status = change(m_tcpIp, action, slots);
-    return status || m_wanted.DHCPEnabled != MAL_UNCHANGED ? status : Int_MAL_ToggleDHCP(m_tcpIp.tag());
+    const RM_STATUS status = runAction(m_tcpIp, action, arguments);
+    if (status || m_wanted.DHCPEnabled != MAL_UNCHANGED)
+        return status;
+    return Int_MAL_ToggleDHCP(m_tcpIp.tag());
 }
 
-RM_STATUS TcpIpChange::joinVlan()
+RM_STATUS TcpIpChange::configureVlan()
 {
-    const bool idGiven = m_wanted.VLANId != MAL_UNCHANGED, priorityGiven = m_wanted.Priority != MAL_UNCHANGED;
-    if (!idGiven && !priorityGiven)
+    const ActionValue id{"VLANId", m_wanted.VLANId != MAL_UNCHANGED, std::to_string(m_wanted.VLANId), "", "0"};
+    const ActionValue priority{"Priority", m_wanted.Priority != MAL_UNCHANGED, std::to_string(m_wanted.Priority), "",
+                               "0"};
+    if (!id.isGiven && !priority.isGiven)
         return RM_STATUS_OK;
-    MalArguments slots;
-    if (const RM_STATUS failed = slotsOf(m_tcpIp,
-                                         {{"VLANId", idGiven, std::to_string(m_wanted.VLANId), "", "0"},
-                                          {"Priority", priorityGiven, std::to_string(m_wanted.Priority), "", "0"}},
-                                         slots))
+    MalArguments arguments;
+    if (const RM_STATUS failed = appendValues(m_tcpIp, {id, priority}, arguments))
         return failed;
-    return changeVlan("ConfigureVLAN", slots);
+    return runVlanAction("ConfigureVLAN", arguments);
 }
 
-RM_STATUS TcpIpChange::leaveVlan()
+RM_STATUS TcpIpChange::disableVlan()
 {
     std::string enabled;
     const RM_STATUS status = m_tcpIp.get("VLANEnabled", enabled);
-    return enabled == "True" ? changeVlan("VLANDisable", {}) : status;
+    return enabled == "True" ? runVlanAction("VLANDisable", {}) : status;
 }
 
-RM_STATUS TcpIpChange::dhcp()
+RM_STATUS TcpIpChange::changeDhcp()
 {
     switch (m_wanted.DHCPEnabled) {
         case MAL_UNCHANGED:
             return RM_STATUS_OK;
         case MAL_DISABLED:
-            return change(m_tcpIp, "DHCPDisable");
+            return runAction(m_tcpIp, "DHCPDisable");
         case MAL_ENABLED:
-            if (const RM_STATUS failed = change(m_tcpIp, "DHCPEnable"))
+            if (const RM_STATUS failed = runAction(m_tcpIp, "DHCPEnable"))
                 return failed;
-            return leaseStatus();
+            return checkDhcpAddress();
         default:
             return RM_STATUS_ERROR_PARAM_VALUE;
     }
 }
 
-RM_STATUS TcpIpChange::gateway()
+RM_STATUS TcpIpChange::changeGateway()
 {
     if (isNewIpAddress(m_wanted.DefaultGateway))
         return writeGateway(m_tcpIp, "DefaultGateway", malIpv4Text(m_wanted.DefaultGateway));
     if (isIpAddressAllZeros(m_wanted.DefaultGateway))
-        return change(m_tcpIp, "DeleteDefaultGateway");
+        return runAction(m_tcpIp, "DeleteDefaultGateway");
     return RM_STATUS_OK;
 }
 
-RM_STATUS TcpIpChange::address()
+RM_STATUS TcpIpChange::changeAddress()
 {
-    const auto value = [](const char* property, const uint8_t* bytes, const char* standIn) {
-        return Value{property, isNewIpAddress(bytes), malIpv4Text(bytes), "0.0.0.0", standIn};
+    const auto makeValue = [](const char* property, const uint8_t* bytes, const char* defaultText) {
+        return ActionValue{property, isNewIpAddress(bytes), malIpv4Text(bytes), "0.0.0.0", defaultText};
     };
-    const Value address = value("InitiatorIPAddress", m_wanted.InitiatorIPAddress, "169.254.1.109");
-    const Value mask = value("InitiatorSubnetMask", m_wanted.InitiatorSubnetMask, "255.255.255.0");
-    if (!address.given && !mask.given)
+    const ActionValue address = makeValue("InitiatorIPAddress", m_wanted.InitiatorIPAddress, "169.254.1.109");
+    const ActionValue mask = makeValue("InitiatorSubnetMask", m_wanted.InitiatorSubnetMask, "255.255.255.0");
+    if (!address.isGiven && !mask.isGiven)
         return RM_STATUS_OK;
-    MalArguments slots;
-    if (const RM_STATUS failed = slotsOf(m_tcpIp, {address, mask}, slots))
+    MalArguments arguments;
+    if (const RM_STATUS failed = appendValues(m_tcpIp, {address, mask}, arguments))
         return failed;
-    return change(m_tcpIp, "ConfigureIPAddress", slots);
+    return runAction(m_tcpIp, "ConfigureIPAddress", arguments);
 }
 
-// It is always set, and so does not count as a change.
-RM_STATUS TcpIpChange::ipv6Mode()
+// Sets the IPv6 mode. It is written with every call, even if it is already set, so m_changed stays as it is.
+RM_STATUS TcpIpChange::setIpv6Mode()
 {
     if (!m_wanted.Ipv6Available)
         return RM_STATUS_OK;
@@ -216,30 +225,30 @@ RM_STATUS TcpIpChange::ipv6Mode()
     return MalAction(m_ipv6, "AutoAssignDisable").run({MalArgument()});
 }
 
-RM_STATUS TcpIpChange::ipv6Gateway()
+RM_STATUS TcpIpChange::changeIpv6Gateway()
 {
     const uint8_t* bytes = m_wanted.DefaultIPv6Gateway.bytes;
     if (m_wanted.Ipv6Available && isNewIpv6Address(bytes))
         return writeGateway(m_ipv6, "DefaultIPv6Gateway", malIpv6Text(bytes));
     if (m_wanted.Ipv6Available && isIpv6AddressAllZeros(bytes))
-        return change(m_ipv6, "DeleteDefaultIpv6Gateway");
+        return runAction(m_ipv6, "DeleteDefaultIpv6Gateway");
     return RM_STATUS_OK;
 }
 
-RM_STATUS TcpIpChange::ipv6Addresses()
+RM_STATUS TcpIpChange::changeIpv6Addresses()
 {
-    const auto value = [](const char* property, const MAL_Ipv6Address& address) {
-        return Value{property, isNewIpv6Address(address.bytes), malIpv6Text(address.bytes)};
+    const auto makeValue = [](const char* property, const MAL_Ipv6Address& address) {
+        return ActionValue{property, isNewIpv6Address(address.bytes), malIpv6Text(address.bytes)};
     };
-    const Value local = value("InitiatorLinkLocalAddress", m_wanted.InitiatorLinkLocalAddress);
-    const Value first = value("InitiatorRoutableAddress1", m_wanted.InitiatorRoutableAddress1);
-    const Value second = value("InitiatorRoutableAddress2", m_wanted.InitiatorRoutableAddress2);
-    if (!m_wanted.Ipv6Available || (!local.given && !first.given && !second.given))
+    const ActionValue linkLocal = makeValue("InitiatorLinkLocalAddress", m_wanted.InitiatorLinkLocalAddress);
+    const ActionValue routable1 = makeValue("InitiatorRoutableAddress1", m_wanted.InitiatorRoutableAddress1);
+    const ActionValue routable2 = makeValue("InitiatorRoutableAddress2", m_wanted.InitiatorRoutableAddress2);
+    if (!m_wanted.Ipv6Available || (!linkLocal.isGiven && !routable1.isGiven && !routable2.isGiven))
         return RM_STATUS_OK;
     MalArguments addresses;
-    RM_STATUS status = slotsOf(m_ipv6, {local, first, second}, addresses);
+    RM_STATUS status = appendValues(m_ipv6, {linkLocal, routable1, routable2}, addresses);
     for (size_t i = 0; status == RM_STATUS_OK && i < addresses.size(); ++i)
-        status = change(m_ipv6, "ConfigureIPv6Address", {int32_t(i), addresses[i]});
+        status = runAction(m_ipv6, "ConfigureIPv6Address", {int32_t(i), addresses[i]});
     return status;
 }
 

@@ -4,12 +4,13 @@
 
 #include "rmapi/cna/mal/MalActions.h"
 
-static MalNode discoveryOf(int32_t initiator)
+static MalNode findDiscoveryNode(int32_t initiator)
 {
     return MalNode(initiator) / "Discovery";
 }
 
-// Its text is that of its bytes, whatever form the service gave.
+// Reads an IPv4 or IPv6 address. The text of an IPv6 address is formatted from its bytes, so that it always has all
+// eight groups.
 static RM_STATUS readPortalAddress(const MalNode& portal, const char* property, MAL_IpAddress& address, uint8_t& flags)
 {
     if (const RM_STATUS failed = readIpAddress(portal, property, address, flags))
@@ -19,7 +20,7 @@ static RM_STATUS readPortalAddress(const MalNode& portal, const char* property, 
     return RM_STATUS_OK;
 }
 
-// ---- Portals that are asked for targets
+// ---- Discovery portals
 
 RM_STATUS MAL_GetGroup_SendTargetPortal(int32_t tag, MAL_SendTargetPortal* entry)
 {
@@ -33,17 +34,19 @@ RM_STATUS MAL_GetGroup_SendTargetPortal(int32_t tag, MAL_SendTargetPortal* entry
 
 RM_STATUS MAL_GetSendTargetPortals(int32_t initiator, uint32_t* count, MAL_SendTargetPortal* portals)
 {
-    constexpr uint32_t LEAST_ROOM = 64;
-    if (*count < LEAST_ROOM)
+    constexpr uint32_t MIN_CAPACITY = 64;
+    if (*count < MIN_CAPACITY)
         return RM_STATUS_ERROR_SMALL_BUFFER;
     std::vector<int32_t> tags;
-    if (const RM_STATUS failed =
-            discoveryOf(initiator).listChildTags("SendTargetPortal", tags, std::min(*count, MAL_MAX_SEND_TARGET_PORTALS)))
+    if (const RM_STATUS failed = findDiscoveryNode(initiator).listChildTags(
+            "SendTargetPortal", tags, std::min(*count, MAL_MAX_SEND_TARGET_PORTALS)))
         return failed;
     *count = uint32_t(tags.size());
-    for (const int32_t tag : tags)
-        if (const RM_STATUS failed = MAL_GetGroup_SendTargetPortal(tag, portals++))
+    for (const int32_t tag : tags) {
+        if (const RM_STATUS failed = MAL_GetGroup_SendTargetPortal(tag, portals))
             return failed;
+        ++portals;
+    }
     return RM_STATUS_OK;
 }
 
@@ -57,7 +60,7 @@ RM_STATUS MAL_GetSendTargetPortalProperties(int32_t portal, MAL_SendTargetPortal
 RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* request)
 {
     constexpr int32_t PORTAL_EXISTS = 22;
-    return MalAction(discoveryOf(initiator), "AddSendTargetPortal")
+    return MalAction(findDiscoveryNode(initiator), "AddSendTargetPortal")
         .require(isNewAddress(request->address, request->flags) && request->PortNumber != MAL_NOT_GIVEN)
         .run({malAddressText(request->address, request->flags), request->PortNumber},
              {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
@@ -65,7 +68,7 @@ RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* re
 
 RM_STATUS MAL_DelSendTargetPortal(int32_t initiator, int32_t portal)
 {
-    return MalAction(discoveryOf(initiator), "DeleteSendTargetPortal").runOnChild("SendTargetPortal", portal);
+    return MalAction(findDiscoveryNode(initiator), "DeleteSendTargetPortal").runOnChild("SendTargetPortal", portal);
 }
 
 RM_STATUS MAL_DiscoverTargets(int32_t node)
@@ -75,17 +78,17 @@ RM_STATUS MAL_DiscoverTargets(int32_t node)
 
 RM_STATUS MAL_RefreshTargets(int32_t initiator)
 {
-    return MalAction(discoveryOf(initiator), "RefreshAvailableTargets").run();
+    return MalAction(findDiscoveryNode(initiator), "RefreshAvailableTargets").run();
 }
 
 // ---- Targets
 
-RM_STATUS MAL_GetGroup_Target(int32_t target, MAL_TargetProperties* all)
+RM_STATUS MAL_GetGroup_Target(int32_t target, MAL_TargetProperties* properties)
 {
-    all->TargetAlias[0] = '\0';
-    return readGroup(MalNode(target), {{MAL_TEXTS, {ROWS(all, TargetAlias)}, MAL_IGNORE_FAILURE},
-                                       {MAL_TEXTS, {ROWS(all, TargetISCSIName)}},
-                                       {MAL_INTEGERS, {ROWS(all, ETO)}}});
+    properties->TargetAlias[0] = '\0';
+    return readGroup(MalNode(target), {{MAL_TEXTS, {ROWS(properties, TargetAlias)}, MAL_IGNORE_FAILURE},
+                                       {MAL_TEXTS, {ROWS(properties, TargetISCSIName)}},
+                                       {MAL_INTEGERS, {ROWS(properties, ETO)}}});
 }
 
 RM_STATUS MAL_GetGroup_TargetPortal(int32_t tag, MAL_TargetPortal* entry)
@@ -96,18 +99,18 @@ RM_STATUS MAL_GetGroup_TargetPortal(int32_t tag, MAL_TargetPortal* entry)
     return readPortalAddress(portal, "TargetIPAddress", entry->address, entry->flags);
 }
 
-RM_STATUS MAL_GetTargetProperties(int32_t target, MAL_TargetProperties* all)
+RM_STATUS MAL_GetTargetProperties(int32_t target, MAL_TargetProperties* properties)
 {
-    if (const RM_STATUS failed = MAL_GetGroup_Target(target, all))
+    if (const RM_STATUS failed = MAL_GetGroup_Target(target, properties))
         return failed;
-    if (const RM_STATUS failed = MAL_GetGroup_LoginOptions(target, "Target", &all->login))
+    if (const RM_STATUS failed = MAL_GetGroup_LoginOptions(target, "Target", &properties->login))
         return failed;
-    if (const RM_STATUS failed = readAuthentication(target, "Target", all->auth))
+    if (const RM_STATUS failed = readAuthentication(target, "Target", properties->auth))
         return failed;
     std::vector<int32_t> portals;
     RM_STATUS status = MalNode(target).listChildTags("TargetPortal", portals, MAL_MAX_TARGET_PORTALS);
     for (size_t i = 0; status == RM_STATUS_OK && i < portals.size(); ++i)
-        status = MAL_GetGroup_TargetPortal(portals[i], &all->portals[i]);
+        status = MAL_GetGroup_TargetPortal(portals[i], &properties->portals[i]);
     return status;
 }
 
@@ -119,16 +122,18 @@ RM_STATUS MAL_SetTargetProperties(int32_t target, const int32_t* eto)
 RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
 {
     constexpr int32_t TARGET_EXISTS = 21;
-    const bool whole = request->name[0] && isNewAddress(request->address, request->flags) && request->PortNumber != 0;
-    int32_t made = 0;
+    const bool isComplete =
+        request->name[0] && isNewAddress(request->address, request->flags) && request->PortNumber != 0;
+    int32_t newTag = 0;
     const RM_STATUS status =
         MalAction(MalNode(initiator), "AddTarget")
-            .require(whole, RM_STATUS_ERROR_PARAM_VALUE)
+            .require(isComplete, RM_STATUS_ERROR_PARAM_VALUE)
             .run({malFieldText(request->name), malAddressText(request->address, request->flags), request->PortNumber,
                   request->option ? "True" : "False"},
-                 {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .rawStatus = true}, &made);
-    request->tag = std::max(made, 0);
-    if (status == RM_STATUS_OK && made <= 0 && readMalLastStatus().hasCode(TARGET_EXISTS))
+                 {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .rawStatus = true}, &newTag);
+    request->tag = std::max(newTag, 0);
+    // The service can also report success for a target that already exists. Then it returns no tag.
+    if (status == RM_STATUS_OK && newTag <= 0 && readMalLastStatus().hasCode(TARGET_EXISTS))
         return RM_STATUS_ERROR_DUPLICATE;
     return status;
 }
@@ -147,21 +152,22 @@ RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target)
 
 RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* portal)
 {
-    constexpr int32_t ENTRY_EXISTS = 214;
+    constexpr int32_t PORTAL_EXISTS = 214;
     return MalAction(MalNode(target), "AddTargetPortal")
         .require(portal->TargetPortNumber != 0, RM_STATUS_ERROR_PARAM_VALUE)
         .run({malAddressText(portal->address, portal->flags), portal->TargetPortNumber},
-             {.codes = {{ENTRY_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
+             {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
 }
 
 // ---- LUNs
 
-RM_STATUS MAL_GetGroup_LUN(int32_t lun, MAL_LunProperties* all)
+RM_STATUS MAL_GetGroup_LUN(int32_t lun, MAL_LunProperties* properties)
 {
     return readGroup(
         MalNode(lun),
-        {{MAL_TEXTS, {ROWS(all, DeviceModelNumber, DeviceVendorName, LUNNumber, LUNSerialNumber, LUNSize, BlockSize)}},
-         {MAL_HEX, {ROWS(all, LUNType)}}});
+        {{MAL_TEXTS,
+          {ROWS(properties, DeviceModelNumber, DeviceVendorName, LUNNumber, LUNSerialNumber, LUNSize, BlockSize)}},
+         {MAL_HEX, {ROWS(properties, LUNType)}}});
 }
 
 RM_STATUS MAL_GetLunProperties(int32_t lun, MAL_LunProperties* properties)

@@ -1,5 +1,8 @@
-// The targets of an iSCSI initiator as the management service knows them: portals to ask, targets, sessions, LUNs.
-// Members named "flags" hold MAL_IPV6. What is deleted is named by its tag (21: there is none such).
+// Reads and writes the discovery portals, targets, sessions and LUNs of an iSCSI initiator in the management service. A
+// discovery portal (SendTargets portal) is an address that lists the targets of a storage system.
+//
+// A member `flags` contains MAL_IPV6 if the address beside it is an IPv6 address. The functions that delete something
+// take its tag, and return RM_STATUS_ERROR_PARAM_VALUE if there is no such entry.
 #pragma once
 
 #include "rmapi/cna/iscsi/MalInitiator.h"
@@ -8,14 +11,14 @@
 constexpr uint32_t MAL_MAX_SEND_TARGET_PORTALS = 128;
 constexpr uint32_t MAL_MAX_TARGET_PORTALS = 64;
 
-// ---- Portals that are asked for targets
+// ---- Discovery portals
 
 struct MAL_SendTargetPortal {
     MAL_IpAddress address;
     uint8_t flags;
     uint8_t PortMacAddress[6];
     int32_t PortNumber;
-    int32_t Persistent;  // left alone
+    int32_t Persistent;  // never filled
 };
 
 struct MAL_SendTargetPortalProperties {
@@ -30,10 +33,13 @@ struct MAL_PortalRequest {
 };
 
 RM_API RM_STATUS MAL_GetGroup_SendTargetPortal(int32_t portal, MAL_SendTargetPortal* entry);
-// count is the room, at least 64 (else 29), then the number of entries.
+// `count` is the capacity of `portals` before the call, and the number of portals after it. Returns
+// RM_STATUS_ERROR_SMALL_BUFFER if the capacity is below 64.
 RM_API RM_STATUS MAL_GetSendTargetPortals(int32_t initiator, uint32_t* count, MAL_SendTargetPortal* portals);
 RM_API RM_STATUS MAL_GetSendTargetPortalProperties(int32_t portal, MAL_SendTargetPortalProperties* properties);
-RM_API RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* request);  // 4, 120
+// Returns RM_STATUS_ERROR_INVALID_ARG if the address or the TCP port is missing, and RM_STATUS_ERROR_DUPLICATE if the
+// initiator already has this portal.
+RM_API RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* request);
 RM_API RM_STATUS MAL_DelSendTargetPortal(int32_t initiator, int32_t portal);
 RM_API RM_STATUS MAL_DiscoverTargets(int32_t node);
 RM_API RM_STATUS MAL_RefreshTargets(int32_t initiator);
@@ -48,7 +54,7 @@ struct MAL_TargetPortal {
 };
 
 struct MAL_TargetProperties {
-    MAL_TargetPortal portals[MAL_MAX_TARGET_PORTALS];  // those that the target lacks are left alone
+    MAL_TargetPortal portals[MAL_MAX_TARGET_PORTALS];  // entries that the target does not have are not changed
     MAL_LoginOptions login;
     MAL_AuthOptions auth;
     char TargetISCSIName[256];
@@ -60,16 +66,19 @@ struct MAL_AddTargetRequest {
     char name[256];
     MAL_IpAddress address;
     int32_t PortNumber;
-    int32_t option;  // true or false; the service gives it its meaning
-    int32_t tag;     // out: of the new target, or 0
+    int32_t option;  // sent as "True" or "False"; its meaning is unknown
+    int32_t tag;     // receives the tag of the new target, or 0
     uint8_t flags;
 };
 
-RM_API RM_STATUS MAL_GetGroup_Target(int32_t target, MAL_TargetProperties* properties);  // name, alias and ETO
+// Reads only the name, the alias and ETO of a target.
+RM_API RM_STATUS MAL_GetGroup_Target(int32_t target, MAL_TargetProperties* properties);
 RM_API RM_STATUS MAL_GetGroup_TargetPortal(int32_t portal, MAL_TargetPortal* entry);
 RM_API RM_STATUS MAL_GetTargetProperties(int32_t target, MAL_TargetProperties* properties);
 RM_API RM_STATUS MAL_SetTargetProperties(int32_t target, const int32_t* eto);
-// 21 for what is missing, 120 for what is there already. Other failures of the first two are the service's own.
+// The next three functions return RM_STATUS_ERROR_PARAM_VALUE if a value is missing or the target does not exist, and
+// RM_STATUS_ERROR_DUPLICATE if the target or portal already exists. After another failure, MAL_AddTarget() and
+// MAL_DelTarget() return the code of the management service.
 RM_API RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request);
 RM_API RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target);
 RM_API RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* portal);
@@ -102,7 +111,8 @@ struct MAL_SessionStatistics {
 };
 
 struct MAL_Connection {
-    int32_t MaxSendDataSegmentLength;  // this and the next four are negotiated
+    // The first five members were negotiated with the target.
+    int32_t MaxSendDataSegmentLength;
     int32_t TCPMSS;
     char AuthenticationMethod[32];
     char DataDigest[32];
@@ -121,7 +131,7 @@ struct MAL_Connection {
 struct MAL_SessionProperties {
     MAL_NegotiatedLoginOptions login;
     MAL_SessionStatistics statistics;
-    MAL_Connection connections[4];  // only the first is filled
+    MAL_Connection connections[4];  // only the first entry is filled
     uint64_t ISID;
     uint32_t ISIDQualifier;
     int32_t SessionTSIH;
@@ -131,24 +141,30 @@ struct MAL_SessionProperties {
     int32_t Persistent;  // MalState
 };
 
-// What is empty, zero or MAL_NOT_GIVEN is the service's choice.
+// The management service chooses each value that is not specified: an empty name, an address of only zeros, or a number
+// that is MAL_NOT_GIVEN.
 struct MAL_LoginRequest {
     MAL_IpAddress address;
     int32_t PortNumber;
     char name[224];
-    int32_t value;
+    int32_t value;  // sent to the service; its meaning is unknown
     uint8_t flags;
 };
 
-RM_API RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties);  // from ISID on
+// Reads the members from ISID to Persistent.
+RM_API RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties);
 RM_API RM_STATUS MAL_GetGroup_SessionNegotiatedLoginOptions(int32_t session, MAL_NegotiatedLoginOptions* options);
 RM_API RM_STATUS MAL_GetGroup_iSCSISessionStatistics(int32_t session, MAL_SessionStatistics* statistics);
 RM_API RM_STATUS MAL_GetGroup_Connection(int32_t session, MAL_Connection* connection);
 RM_API RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Connection* connection);
 RM_API RM_STATUS MAL_GetSessionProperties(int32_t session, MAL_SessionProperties* properties);
-RM_API RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request);  // 206: not authenticated
-RM_API RM_STATUS MAL_TargetLogout(int32_t target, int32_t session);                 // 126: the host boots from it
-RM_API RM_STATUS MAL_SetSession_iSCSIBoot(int32_t session, int32_t boot);           // 1 or 0, else 21
+// Returns RM_STATUS_ERROR_AUTHENTICATION if the target refuses the CHAP name or secret.
+RM_API RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request);
+// Returns 126, a code of the management service, if the host boots from this session.
+RM_API RM_STATUS MAL_TargetLogout(int32_t target, int32_t session);
+// Marks a session as the boot session (1), or removes this mark (0). Returns RM_STATUS_ERROR_PARAM_VALUE for any other
+// value.
+RM_API RM_STATUS MAL_SetSession_iSCSIBoot(int32_t session, int32_t boot);
 
 // ---- LUNs
 

@@ -1,52 +1,52 @@
-// The sessions with a target, and their connections.
+// Reads the sessions of an initiator with a target, and their connections. Also logs in and out.
 #include "rmapi/cna/iscsi/MalTargets.h"
 #include "rmapi/cna/mal/MalActions.h"
 
 // ---- Connections
 
-static MalNode connectionOf(int32_t session)
+static MalNode findConnectionNode(int32_t session)
 {
     return MalNode(session) / "Connection0";
 }
 
 namespace {
-// One part of each of a connection's addresses. The record gets them only as a whole.
-template <typename Part>
-struct Ends {
-    Part DestinationIPAddress{}, RedirectedDestinationIPAddress{}, SourceIPAddress{};
+// The three addresses of a connection, either as IPv4 or as IPv6 addresses. They are copied into the record of the
+// caller after all of them have been read.
+template <typename Address>
+struct ConnectionAddresses {
+    Address DestinationIPAddress{}, RedirectedDestinationIPAddress{}, SourceIPAddress{};
 
     RM_STATUS read(const MalNode& node, MalPropertyKind kind)
     {
         return readGroup(node,
                          {{kind, {ROWS(this, DestinationIPAddress, RedirectedDestinationIPAddress, SourceIPAddress)}}});
     }
-    void store(MAL_Connection& connection, void (*put)(MAL_IpAddress& address, const Part& part)) const
+    void copyTo(MAL_Connection& connection, void (*copyAddress)(MAL_IpAddress& to, const Address& from)) const
     {
-        put(connection.DestinationIPAddress, DestinationIPAddress);
-        put(connection.RedirectedDestinationIPAddress, RedirectedDestinationIPAddress);
-        put(connection.SourceIPAddress, SourceIPAddress);
+        copyAddress(connection.DestinationIPAddress, DestinationIPAddress);
+        copyAddress(connection.RedirectedDestinationIPAddress, RedirectedDestinationIPAddress);
+        copyAddress(connection.SourceIPAddress, SourceIPAddress);
     }
 };
 }  // namespace
 
-static RM_STATUS readIpv4Ends(const MalNode& node, MAL_Connection& connection)
+static RM_STATUS readIpv4Addresses(const MalNode& node, MAL_Connection& connection)
 {
-    Ends<uint8_t[4]> ends;
-    if (const RM_STATUS failed = ends.read(node, MAL_IPV4S))
+    ConnectionAddresses<uint8_t[4]> addresses;
+    if (const RM_STATUS failed = addresses.read(node, MAL_IPV4S))
         return failed;
-    ends.store(connection,
-               [](MAL_IpAddress& address, const uint8_t(&bytes)[4]) { memcpy(address.v4, bytes, sizeof bytes); });
+    addresses.copyTo(connection, [](MAL_IpAddress& to, const uint8_t(&from)[4]) { memcpy(to.v4, from, sizeof from); });
     connection.flags &= ~MAL_IPV6;
     return RM_STATUS_OK;
 }
 
-static RM_STATUS readIpv6Ends(const MalNode& node, MAL_Connection& connection)
+static RM_STATUS readIpv6Addresses(const MalNode& node, MAL_Connection& connection)
 {
-    Ends<MAL_Ipv6Address> ends;
-    const RM_STATUS status = ends.read(node, MAL_IPV6S);
-    ends.store(connection, [](MAL_IpAddress& address, const MAL_Ipv6Address& read) {
-        address.v6 = read;
-        Ipv6AddressToString(read.bytes, address.v6.text);
+    ConnectionAddresses<MAL_Ipv6Address> addresses;
+    const RM_STATUS status = addresses.read(node, MAL_IPV6S);
+    addresses.copyTo(connection, [](MAL_IpAddress& to, const MAL_Ipv6Address& from) {
+        to.v6 = from;
+        Ipv6AddressToString(from.bytes, to.v6.text);
     });
     connection.flags |= MAL_IPV6;
     return status;
@@ -54,35 +54,37 @@ static RM_STATUS readIpv6Ends(const MalNode& node, MAL_Connection& connection)
 
 RM_STATUS MAL_GetGroup_Connection(int32_t session, MAL_Connection* connection)
 {
-    const MalNode node = connectionOf(session);
+    const MalNode node = findConnectionNode(session);
     if (const RM_STATUS failed = readGroup(node, {{MAL_TEXTS, {ROWS(connection, Status)}},
                                                   {MAL_INTEGERS,
                                                    {ROWS(connection, DestinationPortNumber, iSCSIConnectionID,
                                                          RedirectedDestinationPort, SourcePortNumber)}}}))
         return failed;
     std::string destination;
-    const RM_STATUS known = node.get("DestinationIPAddress", destination);
+    const RM_STATUS destinationStatus = node.get("DestinationIPAddress", destination);
     const RM_STATUS status =
-        IsIpv4(destination.c_str()) ? readIpv4Ends(node, *connection) : readIpv6Ends(node, *connection);
-    return status ? status : known;  // else IPv4 addresses would pass as IPv6 ones of zeros
+        IsIpv4(destination.c_str()) ? readIpv4Addresses(node, *connection) : readIpv6Addresses(node, *connection);
+    // If the destination could not be read, IPv4 addresses look like IPv6 addresses of only zeros. So this is a
+    // failure.
+    return status ? status : destinationStatus;
 }
 
 RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Connection* connection)
 {
-    return readGroup(connectionOf(session) / "ConnectionNegotiatedLoginOptions",
+    return readGroup(findConnectionNode(session) / "ConnectionNegotiatedLoginOptions",
                      {{MAL_TEXTS, {ROWS(connection, AuthenticationMethod, DataDigest, HeaderDigest)}},
                       {MAL_INTEGERS, {ROWS(connection, MaxSendDataSegmentLength, TCPMSS)}}});
 }
 
 // ---- Sessions
 
-RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* all)
+RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties)
 {
-    return readGroup(MalNode(session), {{MAL_TEXTS, {ROWS(all, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
-                                        {MAL_INTEGERS, {ROWS(all, SessionTSIH)}},
-                                        {MAL_HEX, {ROWS(all, ISIDQualifier)}},
-                                        {MAL_HEX, {ROWS(all, ISID)}},
-                                        {MAL_FLAGS, {ROWS(all, Persistent)}}});
+    return readGroup(MalNode(session), {{MAL_TEXTS, {ROWS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
+                                        {MAL_INTEGERS, {ROWS(properties, SessionTSIH)}},
+                                        {MAL_HEX, {ROWS(properties, ISIDQualifier)}},
+                                        {MAL_HEX, {ROWS(properties, ISID)}},
+                                        {MAL_FLAGS, {ROWS(properties, Persistent)}}});
 }
 
 RM_STATUS MAL_GetGroup_SessionNegotiatedLoginOptions(int32_t session, MAL_NegotiatedLoginOptions* options)
@@ -95,35 +97,35 @@ RM_STATUS MAL_GetGroup_SessionNegotiatedLoginOptions(int32_t session, MAL_Negoti
                 DefaultTime2Retain, ErrorRecoveryLevel, DataPDUInOrder, DataSequenceInOrder)}}});
 }
 
-RM_STATUS MAL_GetGroup_iSCSISessionStatistics(int32_t session, MAL_SessionStatistics* all)
+RM_STATUS MAL_GetGroup_iSCSISessionStatistics(int32_t session, MAL_SessionStatistics* properties)
 {
     return readGroup(
         MalNode(session) / "iSCSISessionStatistics",
-        {{MAL_TEXTS, {ROWS(all, SessionDirection, SessionTargetAlias)}, MAL_IGNORE_FAILURE},
+        {{MAL_TEXTS, {ROWS(properties, SessionDirection, SessionTargetAlias)}, MAL_IGNORE_FAILURE},
          {MAL_INTEGERS,
-          {ROWS(all, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus, RxDataOctetsHigh, TxDataOctetsHigh)},
+          {ROWS(properties, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus, RxDataOctetsHigh, TxDataOctetsHigh)},
           MAL_IGNORE_FAILURE}});
 }
 
-RM_STATUS MAL_GetSessionProperties(int32_t session, MAL_SessionProperties* all)
+RM_STATUS MAL_GetSessionProperties(int32_t session, MAL_SessionProperties* properties)
 {
-    if (const RM_STATUS failed = MAL_GetGroup_Session(session, all))
+    if (const RM_STATUS failed = MAL_GetGroup_Session(session, properties))
         return failed;
-    if (const RM_STATUS failed = MAL_GetGroup_SessionNegotiatedLoginOptions(session, &all->login))
+    if (const RM_STATUS failed = MAL_GetGroup_SessionNegotiatedLoginOptions(session, &properties->login))
         return failed;
-    if (const RM_STATUS failed = MAL_GetGroup_iSCSISessionStatistics(session, &all->statistics))
+    if (const RM_STATUS failed = MAL_GetGroup_iSCSISessionStatistics(session, &properties->statistics))
         return failed;
-    if (const RM_STATUS failed = MAL_GetGroup_Connection(session, &all->connections[0]))
+    if (const RM_STATUS failed = MAL_GetGroup_Connection(session, &properties->connections[0]))
         return failed;
-    return MAL_GetGroup_ConnectionNegotiatedLoginOptions(session, &all->connections[0]);
+    return MAL_GetGroup_ConnectionNegotiatedLoginOptions(session, &properties->connections[0]);
 }
 
 RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
 {
     constexpr int32_t AUTHENTICATION_FAILED = 25, WRONG_CHAP_SECRET = 26;
-    const bool addressGiven = request->flags & MAL_IPV6 || isNewIpAddress(request->address.v4);
+    const bool hasAddress = request->flags & MAL_IPV6 || isNewIpAddress(request->address.v4);
     return MalAction(MalNode(target), "Login")
-        .run({argumentIfGiven(addressGiven, malAddressText(request->address, request->flags)),
+        .run({argumentIfGiven(hasAddress, malAddressText(request->address, request->flags)),
               argumentIfGiven(request->PortNumber != MAL_NOT_GIVEN, request->PortNumber),
               argumentIfGiven(request->name[0], malFieldText(request->name)),
               argumentIfGiven(request->value != MAL_NOT_GIVEN, request->value), "False"},
@@ -135,7 +137,7 @@ RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
 
 RM_STATUS MAL_TargetLogout(int32_t target, int32_t session)
 {
-    constexpr int32_t BOOT_SESSION = 126;  // the service's code, and the status
+    constexpr int32_t BOOT_SESSION = 126;  // a code of the management service, which is also returned to the caller
     return MalAction(MalNode(target), "Logout")
         .runOnChild("Session", session, {.codes = {{BOOT_SESSION, BOOT_SESSION}}});
 }
