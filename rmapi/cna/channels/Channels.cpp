@@ -13,15 +13,16 @@
 
 // ---- The mode of an adapter
 
-static RM_STATUS checkChannels(HBA_NAME port)
+static RM_STATUS checkChannelSupport(HBA_NAME port)
 {
-    uint32_t offered = 0;
-    if (const RM_STATUS failed = _IntGetHBAFeature(port, FEATURE_CNA_QEV, &offered))
+    uint32_t isSupported = 0;
+    if (const RM_STATUS failed = _IntGetHBAFeature(port, FEATURE_CNA_QEV, &isSupported))
         return failed;
-    return offered ? RM_STATUS_OK : RM_STATUS_ERROR_HW_NOT_SUPPORTED;
+    return isSupported ? RM_STATUS_OK : RM_STATUS_ERROR_HW_NOT_SUPPORTED;
 }
 
-static RM_STATUS hasModesInProfiles(HBA_NAME port, bool& inProfiles)
+// Sets `inProfiles` if the adapter stores its channel modes in its profiles.
+static RM_STATUS readWhereModesAreStored(HBA_NAME port, bool& inProfiles)
 {
     uint32_t value = 0;
     const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_MORVANE, &value);
@@ -36,10 +37,10 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
         return RM_STATUS_ERROR_INVALID_ARG;
     const PortTags tags(port);
     bool inProfiles = false;
-    if (const RM_STATUS failed = tags.status ? tags.status : hasModesInProfiles(port, inProfiles))
+    if (const RM_STATUS failed = tags.status ? tags.status : readWhereModesAreStored(port, inProfiles))
         return failed;
     if (!inProfiles)
-        if (const RM_STATUS failed = checkChannels(port))
+        if (const RM_STATUS failed = checkChannelSupport(port))
             return failed;
     MalChannelMgmtCnaInfo modes{};
     if (const RM_STATUS failed =
@@ -58,10 +59,10 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
     return RM_STATUS_OK;
 }
 
-ChannelledPort::ChannelledPort(HBA_NAME function) : PortTags(function)
+PortWithModes::PortWithModes(HBA_NAME function) : PortTags(function)
 {
-    const RM_STATUS offered = checkChannels(function);
-    if (const RM_STATUS failed = offered ? offered : CRM_GetChannelMgmtCNAInfo(function, &modes))
+    const RM_STATUS support = checkChannelSupport(function);
+    if (const RM_STATUS failed = support ? support : CRM_GetChannelMgmtCNAInfo(function, &modes))
         status = failed;
 }
 
@@ -70,13 +71,14 @@ RM_STATUS CRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* in
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const ChannelledPort present(port);
+    const PortWithModes present(port);
     if (present.status)
         return present.status;
     if (info->configuredEnabled > 1)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (info->configuredEnabled)
-        if (const RM_STATUS refused = checkSpeedsForChannels(TagList(MAL_EnumerateHbas, present.adapter, MAL_PORT_CONFIGURATIONS)))
+        if (const RM_STATUS refused =
+                checkSpeedsForChannels(TagList(MAL_EnumerateHbas, present.adapter, MAL_PORT_CONFIGURATIONS)))
             return refused;
     MalChannelMgmtCnaInfo wanted{};
     copyText(wanted.ConfiguredManagementType,
@@ -88,11 +90,11 @@ RM_STATUS CRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* in
 
 static bool isGigabitInterface(const char* type)
 {
-    constexpr int GIGABIT_INTERFACES[] = {3, 8, 9, 10};
+    constexpr int GIGABIT_INTERFACES[] = {3, 8, 9, 10};  // codes that MapInterfaceType() returns
     return std::ranges::count(GIGABIT_INTERFACES, MapInterfaceType(type));
 }
 
-static void storeChannel(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& channel, const ChannelMode& mode)
+static void fillEntry(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& channel, const ChannelMode& mode)
 {
     entry.functionType = findProtocolByChannelType(channel.Type).channelType;
     entry.functionNumber = channel.FunctionNumber;
@@ -111,7 +113,7 @@ RM_STATUS CRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const ChannelledPort present(port);
+    const PortWithModes present(port);
     PortChannels channels;
     if (const RM_STATUS failed = present.status ? present.status : channels.read(present.port))
         return failed;
@@ -124,6 +126,6 @@ RM_STATUS CRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
     info->parameterMask = mode.changeableParameters;
     info->channelCount = uint32_t(channels.tags.size());
     for (uint32_t i = 0; i < info->channelCount; ++i)
-        storeChannel(info->channels[i], channels.infos[i], mode);
+        fillEntry(info->channels[i], channels.infos[i], mode);
     return RM_STATUS_OK;
 }

@@ -1,4 +1,4 @@
-// Changing the channels of a port.
+// Changes the channels of a port: their protocols, bandwidths and VLANs.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -11,8 +11,9 @@
 
 // ---- The host's interface on a channel
 
-// Empty for one that is down, and is to stay so.
-static std::string interfaceInUse(const uint8_t (&mac)[6])
+// Returns the name of the network interface with this MAC address. Returns an empty text if the interface is unknown or
+// down: then it must not be restarted.
+static std::string findActiveInterface(const uint8_t (&mac)[6])
 {
     HBA_NAME function{};
     std::ranges::copy(mac, function.wwn);
@@ -27,8 +28,8 @@ static std::string interfaceInUse(const uint8_t (&mac)[6])
 
 static void restartInterface(const uint8_t (&mac)[6])
 {
-    const std::string name = interfaceInUse(mac);
-    if (name.empty() || name.starts_with('-'))  // that would be an option
+    const std::string name = findActiveInterface(mac);
+    if (name.empty() || name.starts_with('-'))  // the programs below would read such a name as an option
         return;
     runProgram({"/sbin/ifdown", name});
     runProgram({"/sbin/ifup", name});
@@ -42,7 +43,7 @@ struct Channel {
     size_t index;
     int32_t tag;
     const RM_CHANNEL_ENTRY& wanted;
-    MalChannelInfo now;
+    MalChannelInfo present;  // the settings before the step
 
     RM_STATUS setLink(MalState state) const { return MAL_SetChannelMgmtLogicalLinkState(tag, state); }
     RM_STATUS setBandwidth(int32_t minimum, int32_t maximum) const
@@ -51,7 +52,7 @@ struct Channel {
     }
 };
 
-// Each step goes over all channels before the next begins.
+// Changes the channels of a port in several steps. Each step changes all channels before the next step begins.
 class ChannelChange {
 public:
     ChannelChange(const RM_CHANNEL_CNA_INFO& modes, const PortChannels& channels, const RM_CHANNEL_PORT_INFO& wanted)
@@ -64,15 +65,16 @@ public:
 private:
     using Step = RM_STATUS (ChannelChange::*)(const Channel& channel) const;
 
-    RM_STATUS run(Step step, bool readsAnew) const;
-    bool asks(uint32_t parameters) const { return m_wanted.parameterMask & parameters; }
+    RM_STATUS runForAllChannels(Step step, bool readsAgain) const;
+    // Returns true if the caller wants to change one of these parameters (bits of RM_ChannelParameter).
+    bool isRequested(uint32_t parameters) const { return m_wanted.parameterMask & parameters; }
 
-    RM_STATUS protocol(const Channel& channel) const;
-    RM_STATUS freeBandwidth(const Channel& channel) const;
-    RM_STATUS bandwidth(const Channel& channel) const;
+    RM_STATUS writeProtocol(const Channel& channel) const;
+    RM_STATUS reduceMinimum(const Channel& channel) const;
+    RM_STATUS writeBandwidth(const Channel& channel) const;
     RM_STATUS switchOff(const Channel& channel) const;
-    RM_STATUS vlan(const Channel& channel) const;
-    RM_STATUS vlanOfNic(const Channel& channel) const;
+    RM_STATUS writeVlan(const Channel& channel) const;
+    RM_STATUS writeNicVlan(const Channel& channel) const;
 
     const int32_t m_current, m_configured;  // RM_ChannelMode
     const PortChannels& m_channels;
@@ -84,24 +86,24 @@ RM_STATUS ChannelChange::apply() const
     constexpr struct {
         uint32_t parameters;
         Step step;
-        bool readsAnew = true;
-    } STEPS[] = {{CHANNEL_PROTOCOL, &ChannelChange::protocol, false},
-                 {CHANNEL_BANDWIDTH, &ChannelChange::freeBandwidth},
-                 {CHANNEL_BANDWIDTH, &ChannelChange::bandwidth},
-                 {CHANNEL_LPVID | CHANNEL_INNER_VLAN, &ChannelChange::vlan}};
-    for (const auto& [parameters, step, readsAnew] : STEPS)
-        if (asks(parameters))
-            if (const RM_STATUS failed = run(step, readsAnew))
+        bool readsAgain = true;  // an earlier step may have changed the channels
+    } STEPS[] = {{CHANNEL_PROTOCOL, &ChannelChange::writeProtocol, false},
+                 {CHANNEL_BANDWIDTH, &ChannelChange::reduceMinimum},
+                 {CHANNEL_BANDWIDTH, &ChannelChange::writeBandwidth},
+                 {CHANNEL_LPVID | CHANNEL_INNER_VLAN, &ChannelChange::writeVlan}};
+    for (const auto& [parameters, step, readsAgain] : STEPS)
+        if (isRequested(parameters))
+            if (const RM_STATUS failed = runForAllChannels(step, readsAgain))
                 return failed;
     return RM_STATUS_OK;
 }
 
-RM_STATUS ChannelChange::run(Step step, bool readsAnew) const
+RM_STATUS ChannelChange::runForAllChannels(Step step, bool readsAgain) const
 {
     for (size_t i = 0; i < std::min<size_t>(m_channels.tags.size(), m_wanted.channelCount); ++i) {
         Channel channel{i, m_channels.tags[i], m_wanted.channels[i], m_channels.infos[i]};
-        if (readsAnew)
-            if (const RM_STATUS failed = MAL_GetChannelMgmtChannelInfo(channel.tag, &channel.now))
+        if (readsAgain)
+            if (const RM_STATUS failed = MAL_GetChannelMgmtChannelInfo(channel.tag, &channel.present))
                 return failed;
         if (const RM_STATUS failed = (this->*step)(channel))
             return failed;
@@ -109,9 +111,9 @@ RM_STATUS ChannelChange::run(Step step, bool readsAnew) const
     return RM_STATUS_OK;
 }
 
-RM_STATUS ChannelChange::protocol(const Channel& channel) const
+RM_STATUS ChannelChange::writeProtocol(const Channel& channel) const
 {
-    constexpr size_t FIXED_UNDER_NPAR[] = {0, 3};
+    constexpr size_t FIXED_UNDER_NPAR[] = {0, 3};  // in the mode NPAR, these channels keep their protocol
     if (m_configured == CHANNEL_MODE_NPAR && std::ranges::count(FIXED_UNDER_NPAR, channel.index))
         return RM_STATUS_OK;
     for (const Protocol& protocol : protocols())
@@ -120,73 +122,76 @@ RM_STATUS ChannelChange::protocol(const Channel& channel) const
     return RM_STATUS_OK;
 }
 
-// The minimums of a port never give more than all, so what is to be moved has to be given up first. A channel that
-// stays in use keeps a little meanwhile.
-RM_STATUS ChannelChange::freeBandwidth(const Channel& channel) const
+// Reduces the minimum bandwidth of a channel. The minimums of all channels of a port must not exceed 100 percent
+// together. So this step reduces them all, before writeBandwidth() sets the new values. A channel that remains in use
+// keeps 1 percent.
+RM_STATUS ChannelChange::reduceMinimum(const Channel& channel) const
 {
-    constexpr int32_t A_LITTLE = 1;
+    constexpr int32_t SMALLEST_MINIMUM = 1;
     if (channel.wanted.minBandwidth == 0)
-        return channel.setBandwidth(0, channel.now.MaxBandwidth);
-    if (channel.now.MinBandwidth > A_LITTLE)
-        return channel.setBandwidth(A_LITTLE, channel.now.MaxBandwidth);
+        return channel.setBandwidth(0, channel.present.MaxBandwidth);
+    if (channel.present.MinBandwidth > SMALLEST_MINIMUM)
+        return channel.setBandwidth(SMALLEST_MINIMUM, channel.present.MaxBandwidth);
     return RM_STATUS_OK;
 }
 
-// A link whose state could not be read is set all the same, here and in the next.
-RM_STATUS ChannelChange::bandwidth(const Channel& channel) const
+// Enables the link of the channel and sets the new bandwidth. The link is also enabled if its state is unknown.
+RM_STATUS ChannelChange::writeBandwidth(const Channel& channel) const
 {
     if (channel.wanted.minBandwidth == 0 && channel.wanted.maxBandwidth == 0)
         return switchOff(channel);
-    if (channel.now.LogicalLinkState != MAL_ENABLED)
+    if (channel.present.LogicalLinkState != MAL_ENABLED)
         if (const RM_STATUS failed = channel.setLink(MAL_ENABLED))
             return failed;
     return channel.setBandwidth(int32_t(channel.wanted.minBandwidth), int32_t(channel.wanted.maxBandwidth));
 }
 
-// A bandwidth is only taken while the link is enabled.
+// Sets the bandwidth to 0 and disables the link. The adapter accepts a new bandwidth only while the link is enabled, so
+// the link may have to be enabled first. In the mode NPAR, a bandwidth of 0 is sufficient.
 RM_STATUS ChannelChange::switchOff(const Channel& channel) const
 {
-    if (channel.now.LogicalLinkState == MAL_DISABLED && channel.now.MaxBandwidth == 0)
+    if (channel.present.LogicalLinkState == MAL_DISABLED && channel.present.MaxBandwidth == 0)
         return RM_STATUS_OK;
     if (m_current == CHANNEL_MODE_NPAR || m_configured == CHANNEL_MODE_NPAR)
         return channel.setBandwidth(0, 0);
-    if (channel.now.LogicalLinkState != MAL_ENABLED)
+    if (channel.present.LogicalLinkState != MAL_ENABLED)
         if (const RM_STATUS failed = channel.setLink(MAL_ENABLED))
             return failed;
     const RM_STATUS status = channel.setBandwidth(0, 0);
     return status ? status : channel.setLink(MAL_DISABLED);
 }
 
-RM_STATUS ChannelChange::vlan(const Channel& channel) const
+RM_STATUS ChannelChange::writeVlan(const Channel& channel) const
 {
-    const RM_FunctionProtocol protocol = findProtocolByChannelType(channel.now.Type).code;
+    const RM_FunctionProtocol protocol = findProtocolByChannelType(channel.present.Type).code;
     if (protocol == PROTOCOL_NIC || protocol == PROTOCOL_ROCE)
-        return vlanOfNic(channel);
-    return channel.now.MinBandwidth ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
+        return writeNicVlan(channel);
+    return channel.present.MinBandwidth ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
 }
 
-RM_STATUS ChannelChange::vlanOfNic(const Channel& channel) const
+RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
 {
-    const bool inner = asks(CHANNEL_INNER_VLAN), outer = asks(CHANNEL_LPVID);
+    const bool inner = isRequested(CHANNEL_INNER_VLAN), outer = isRequested(CHANNEL_LPVID);
     const auto innerId = int32_t(channel.wanted.innerVlanId), outerId = int32_t(channel.wanted.lpvid);
     if (inner || (m_configured != CHANNEL_MODE_VNIC1 && m_configured != CHANNEL_MODE_VOZ))
         if (const RM_STATUS failed = MAL_SetChannelMgmtLPVID(channel.tag, inner ? innerId : outerId))
             return failed;
 
-    const bool differs = (outer && outerId != channel.now.LPVID) || (inner && innerId != channel.now.LPVID);
-    if (channel.now.MinBandwidth == 0 || !differs)
+    const bool differs = (outer && outerId != channel.present.LPVID) || (inner && innerId != channel.present.LPVID);
+    if (channel.present.MinBandwidth == 0 || !differs)
         return RM_STATUS_OK;
-    const bool isInForce = m_current == CHANNEL_MODE_VNIC1
+    // If the current mode of the adapter uses the changed VLAN, the interface of the host must be restarted.
+    const bool isUsedNow = m_current == CHANNEL_MODE_VNIC1
                                ? inner
                                : outer && (m_current == CHANNEL_MODE_QEV || m_current == CHANNEL_MODE_VNIC2);
-    if (!isInForce)
+    if (!isUsedNow)
         return channel.setLink(MAL_ENABLED);
     restartInterface(m_channels.infos[channel.index].MACAddress);
     return RM_STATUS_OK;
 }
 
-// The family that keeps its modes in its profiles has them on the first port that each lists.
-RM_STATUS readModeOfProfile(int32_t adapter, const char* profile, int32_t& mode)
+// Reads the channel mode from a profile. All ports of a profile have the same mode, so the first port is sufficient.
+RM_STATUS readModeFromProfile(int32_t adapter, const char* profile, int32_t& mode)
 {
     trace(TRACE_MAL, "CRM_SetChannelMgmtPortInfo: listing the ports of %s", profile);
     const TagList ports(MAL_EnumeratePMPorts, adapter, profile);
@@ -198,10 +203,10 @@ RM_STATUS readModeOfProfile(int32_t adapter, const char* profile, int32_t& mode)
     return status;
 }
 
-RM_STATUS readModesOfProfiles(int32_t adapter, RM_CHANNEL_CNA_INFO& modes)
+RM_STATUS readModesFromProfiles(int32_t adapter, RM_CHANNEL_CNA_INFO& modes)
 {
-    const RM_STATUS status = readModeOfProfile(adapter, MAL_ACTIVE_PROFILE, modes.currentMode);
-    return status ? status : readModeOfProfile(adapter, MAL_CONFIGURED_PROFILE, modes.configuredMode);
+    const RM_STATUS status = readModeFromProfile(adapter, MAL_ACTIVE_PROFILE, modes.currentMode);
+    return status ? status : readModeFromProfile(adapter, MAL_CONFIGURED_PROFILE, modes.configuredMode);
 }
 
 }  // namespace
@@ -211,11 +216,11 @@ RM_STATUS CRM_SetChannelMgmtPortInfo(HBA_NAME port, const RM_CHANNEL_PORT_INFO* 
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    ChannelledPort present(port);
+    PortWithModes present(port);
     if (present.status)
         return present.status;
     if (hasFeature(port, FEATURE_MORVANE))
-        if (const RM_STATUS failed = readModesOfProfiles(present.adapter, present.modes))
+        if (const RM_STATUS failed = readModesFromProfiles(present.adapter, present.modes))
             return failed;
     PortChannels channels;
     if (const RM_STATUS failed = channels.read(present.port))

@@ -7,10 +7,10 @@
 #include "rmapi/cna/mal/MalRows.h"
 #include "rmapi/cna/mal/TagList.h"
 
-// The service's reason goes to the log, whatever is being traced.
-static RM_STATUS runOrTellWhy(const MalAction& action, const MalArguments& slots)
+// Runs an action. If the action fails, writes the reason of the service to the log, also if no traces are enabled.
+static RM_STATUS runAndLogFailure(const MalAction& action, const MalArguments& arguments)
 {
-    const RM_STATUS status = action.run(slots);
+    const RM_STATUS status = action.run(arguments);
     if (status != RM_STATUS_OK && !action.status()) {
         const MalLastStatus last = readMalLastStatus();
         LogMessage(LogFp, "MAL_SetChannelMgmtCnaInfo: \n");
@@ -21,14 +21,14 @@ static RM_STATUS runOrTellWhy(const MalAction& action, const MalArguments& slots
 
 // ---- The mode of a controller
 
-static MalNode managementOf(int32_t controller)
+static MalNode findChannelManagementNode(int32_t controller)
 {
     return MalNode(controller) / "ChannelManagement";
 }
 
 RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* info)
 {
-    return readGroup(managementOf(controller),
+    return readGroup(findChannelManagementNode(controller),
                      {{MAL_TEXTS, {ROWS(info, SupportedMCTypes, CurrentManagementType, ConfiguredManagementType)}}});
 }
 
@@ -41,7 +41,7 @@ RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInf
         return failed;
     if (const RM_STATUS failed = readMode(MAL_CONFIGURED_PROFILE, info->ConfiguredManagementType))
         return failed;
-    return readGroup(managementOf(controller), {{MAL_TEXTS, {ROWS(info, SupportedMCTypes)}}});
+    return readGroup(findChannelManagementNode(controller), {{MAL_TEXTS, {ROWS(info, SupportedMCTypes)}}});
 }
 
 RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaInfo* info)
@@ -50,8 +50,8 @@ RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaI
     const bool isOn = mode != CHANNELS_OFF;
     if (isOn && (mode.empty() || mode != findModeByName(mode).controllerWord))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    return runOrTellWhy(MalAction(managementOf(controller), "ConfigureChannelManagement"),
-                        {MAL_ENABLED_DISABLED.wordFor(isOn), argumentIfGiven(isOn, mode)});
+    return runAndLogFailure(MalAction(findChannelManagementNode(controller), "ConfigureChannelManagement"),
+                            {MAL_ENABLED_DISABLED.wordFor(isOn), argumentIfGiven(isOn, mode)});
 }
 
 // ---- Channels
@@ -94,5 +94,5 @@ RM_STATUS MAL_SetChannelMgmtPortType(int32_t channel, const char* type)
 
 RM_STATUS MAL_SetChannelMgmtBandwidth(int32_t channel, int32_t minimum, int32_t maximum)
 {
-    return runOrTellWhy(MalAction(MalNode(channel), "ConfigureQoS"), {minimum, maximum});
+    return runAndLogFailure(MalAction(MalNode(channel), "ConfigureQoS"), {minimum, maximum});
 }

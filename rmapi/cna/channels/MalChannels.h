@@ -1,4 +1,5 @@
-// Channels as the management service knows them: the mode of a controller, and the channels of a port.
+// Reads and writes channel settings in the management service: the channel mode of a controller, and the channels of a
+// port.
 #pragma once
 
 #include "RmTypes.h"
@@ -8,11 +9,11 @@ constexpr uint32_t MAL_MAX_CHANNELS = 16;
 struct MalChannelMgmtCnaInfo {
     char CurrentManagementType[32];
     char ConfiguredManagementType[32];
-    char SupportedMCTypes[32];  // with commas between them
+    char SupportedMCTypes[32];  // separated by commas
 };
 
 struct MalChannelInfo {
-    char Type[32];  // its protocol
+    char Type[32];  // the protocol, for example "FCoE"
     uint32_t FunctionNumber;
     int32_t LogicalLinkState;  // MalState
     uint8_t MACAddress[6];
@@ -24,15 +25,19 @@ struct MalChannelInfo {
 };
 
 RM_API RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* info);
-// For the family whose modes stand in its profiles.
+// Reads the same settings of an adapter that stores its channel modes in its profiles (FEATURE_MORVANE).
 RM_API RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInfo* info);
-// The configured type: "N/A" for none; 21 for one that cannot be configured.
+// Writes ConfiguredManagementType. "N/A" switches the channels off. Returns RM_STATUS_ERROR_PARAM_VALUE if the mode is
+// unknown or cannot be configured.
 RM_API RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaInfo* info);
 
 RM_API RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* info);
-RM_API RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_MAX_CHANNELS]);  // 1: it has none
+// Reads all channels of a port. Returns RM_STATUS_ERROR if the port has no channels.
+RM_API RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_MAX_CHANNELS]);
 
-RM_API RM_STATUS MAL_SetChannelMgmtLogicalLinkState(int32_t channel, uint32_t state);  // low byte 1 or 0, else 21
+// Enables (1) or disables (0) the logical link of a channel. Only the low byte of `state` counts. Returns
+// RM_STATUS_ERROR_PARAM_VALUE for any other value.
+RM_API RM_STATUS MAL_SetChannelMgmtLogicalLinkState(int32_t channel, uint32_t state);
 RM_API RM_STATUS MAL_SetChannelMgmtLPVID(int32_t channel, int32_t id);
 RM_API RM_STATUS MAL_SetChannelMgmtPortType(int32_t channel, const char* type);
 RM_API RM_STATUS MAL_SetChannelMgmtBandwidth(int32_t channel, int32_t minimum, int32_t maximum);

@@ -19,34 +19,34 @@ MalNode findConfiguredProfileNode(int32_t controller)
 
 // ---- Reading
 
-// The children of a type, as far as there is room for them.
-template <typename Entry, size_t ROOM, typename Read>
-static RM_STATUS readChildren(const MalNode& parent, const char* type, uint32_t& count, Entry (&entries)[ROOM],
-                              Read read)
+// Reads the children of a node that have this type, but not more than `entries` can hold.
+template <typename Entry, size_t CAPACITY, typename ReadEntry>
+static RM_STATUS readChildren(const MalNode& parent, const char* type, uint32_t& count, Entry (&entries)[CAPACITY],
+                              ReadEntry readEntry)
 {
     std::vector<int32_t> tags;
-    RM_STATUS status = parent.listChildTags(type, tags, ROOM);
+    RM_STATUS status = parent.listChildTags(type, tags, CAPACITY);
     if (status == RM_STATUS_OK)
         count = uint32_t(tags.size());
     for (size_t i = 0; status == RM_STATUS_OK && i < tags.size(); ++i)
-        status = read(MalNode(tags[i]), entries[i]);
+        status = readEntry(MalNode(tags[i]), entries[i]);
     return status;
 }
 
 static RM_STATUS readProtocol(const MalNode& node, const char* property, uint32_t& protocol)
 {
-    constexpr uint32_t ROOM = 10;
+    constexpr uint32_t NAME_SIZE = 10;
     std::string name;
-    const RM_STATUS status = node.get(property, name, ROOM);
+    const RM_STATUS status = node.get(property, name, NAME_SIZE);
     if (status == RM_STATUS_OK)
         protocol = parseProtocolExactly(name);
     return status;
 }
 
-static RM_STATUS readShare(const MalNode& node, MalProfileSummary::ProtocolFunctionCount& share)
+static RM_STATUS readFunctionCount(const MalNode& node, MalProfileSummary::ProtocolFunctionCount& count)
 {
-    const RM_STATUS status = readProtocol(node, "ProtocolName", share.protocol);
-    return status ? status : readGroup(node, {{MAL_INTEGERS, {ROWS(&share, FunctionCount)}}});
+    const RM_STATUS status = readProtocol(node, "ProtocolName", count.protocol);
+    return status ? status : readGroup(node, {{MAL_INTEGERS, {ROWS(&count, FunctionCount)}}});
 }
 
 static RM_STATUS readSummary(const MalNode& node, MalProfileSummary& summary)
@@ -57,7 +57,7 @@ static RM_STATUS readSummary(const MalNode& node, MalProfileSummary& summary)
     copyText(summary.ProfileDescription, description);
     if (const RM_STATUS failed = readGroup(node, {{MAL_INTEGERS, {ROWS(&summary, ProfileId)}}}))
         return failed;
-    return readChildren(node, "Protocol", summary.protocolCount, summary.protocols, readShare);
+    return readChildren(node, "Protocol", summary.protocolCount, summary.protocols, readFunctionCount);
 }
 
 static RM_STATUS readSummaries(const MalNode& management, MalProfileInfo& info)
@@ -95,22 +95,22 @@ static RM_STATUS readProfile(const MalNode& node, MalProfilePorts& profile,
 
 RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info)
 {
-    constexpr uint32_t FIXED = 4, ANSWER_ROOM = 5;
+    constexpr uint32_t FIXED_VALUE = 4, YES_NO_SIZE = 5;
     info->valid = 0;
     const MalNode management = findProfileManagementNode(controller);
     if (management.status())
         return management.status();
-    std::ranges::fill(info->fixed, FIXED);
+    std::ranges::fill(info->fixed, FIXED_VALUE);
     if (const RM_STATUS failed = readSummaries(management, *info))
         return failed;
     if (const RM_STATUS failed = readProfile(management / MAL_ACTIVE_PROFILE, info->active, readActivePort))
         return failed;
     if (const RM_STATUS failed = readProfile(management / MAL_CONFIGURED_PROFILE, info->configured, readFunctions))
         return failed;
-    std::string answer;
-    if (const RM_STATUS failed = management.get("RebootRequired", answer, ANSWER_ROOM))
+    std::string rebootRequired;
+    if (const RM_STATUS failed = management.get("RebootRequired", rebootRequired, YES_NO_SIZE))
         return failed;
-    info->rebootRequired = answer == "Yes";
+    info->rebootRequired = rebootRequired == "Yes";
     info->valid = 1;
     return RM_STATUS_OK;
 }
@@ -130,7 +130,8 @@ RM_STATUS MAL_SetProfileID(int32_t controller, uint32_t id)
     return MalAction(findProfileManagementNode(controller), "SetProfileId").run({int32_t(id)});
 }
 
-static std::string protocolListOf(const MalProfilePort& port)
+// Returns the protocols of all functions of a port, separated by commas.
+static std::string formatProtocolList(const MalProfilePort& port)
 {
     std::string list;
     for (uint32_t i = 0; i < std::min(port.functionCount, MAL_MAX_PORT_FUNCTIONS); ++i)
@@ -140,12 +141,12 @@ static std::string protocolListOf(const MalProfilePort& port)
 
 RM_STATUS MAL_SetPortProtocols(int32_t controller, const MalProfilePorts* profile)
 {
-    MalArguments slots;
+    MalArguments arguments;
     for (uint32_t i = 0; i < std::min(profile->portCount, MAL_MAX_PARAMETERS); ++i)
-        slots.emplace_back(protocolListOf(profile->ports[i]));
+        arguments.emplace_back(formatProtocolList(profile->ports[i]));
     if (const RM_STATUS failed = MAL_SetProfileID(controller, profile->ProfileId))
         return failed;
-    return MalAction(findProfileManagementNode(controller), "SetPortProtocols").run(slots);
+    return MalAction(findProfileManagementNode(controller), "SetPortProtocols").run(arguments);
 }
 
 RM_STATUS MAL_PM_SetFactoryDefaults(int32_t controller)
@@ -160,7 +161,9 @@ RM_STATUS MAL_PM_SaveProfile(int32_t controller)
 
 RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number)
 {
-    return MalAction(findConfiguredProfileNode(controller), "SetMaxFunctionNumber").run({argumentIfGiven(number != -1, number)});
+    constexpr int32_t DEFAULT_NUMBER = -1;
+    return MalAction(findConfiguredProfileNode(controller), "SetMaxFunctionNumber")
+        .run({argumentIfGiven(number != DEFAULT_NUMBER, number)});
 }
 
 RM_STATUS MAL_SetFFVName(int32_t node, const char* name)

@@ -1,4 +1,5 @@
-// The profiles of a controller as the management service knows them. Protocols are RM_FunctionProtocol.
+// Reads and writes the profiles of a controller in the management service. A profile says which functions each port
+// has, and which protocol each function uses. A member `protocol` is a value of RM_FunctionProtocol.
 #pragma once
 
 #include "rmapi/cna/mal/MalNodes.h"
@@ -17,7 +18,7 @@ struct MalProfilePort {
         uint32_t protocol;
         uint32_t unused[3];
     } functions[MAL_MAX_PORT_FUNCTIONS];
-    uint32_t MaxRoCEPFCount;  // read for the active profile only
+    uint32_t MaxRoCEPFCount;  // only filled for the active profile
 };
 
 struct MalProfilePorts {
@@ -40,10 +41,10 @@ struct MalProfileSummary {
 };
 
 struct MalProfileInfo {
-    uint32_t valid;  // 1 once all has been read
+    uint32_t valid;  // 1 if all members have been read
     uint32_t rebootRequired;
     uint32_t profileCount;
-    uint32_t fixed[2];  // both 4
+    uint32_t fixed[2];  // always 4; the meaning is unknown
     MalProfilePorts active;
     MalProfilePorts configured;
     MalProfileSummary profiles[MAL_MAX_PROFILES];
@@ -56,15 +57,17 @@ struct MalFunctionProfileSetting {
     uint8_t MACAddress[6];
 };
 
-RM_API RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info);  // 191: it has too many
+// Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the controller has more than MAL_MAX_PROFILES profiles.
+RM_API RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info);
 RM_API RM_STATUS MAL_GetPMFunctionProfileSetting(int32_t function, MalFunctionProfileSetting* setting);
 
 RM_API RM_STATUS MAL_SetProfileID(int32_t controller, uint32_t id);
-// Chooses the profile, then the protocols of its first six ports. RoCE cannot be asked for in this way.
+// Selects a profile, and then sets the protocols of its first six ports. RoCE cannot be set by this function.
 RM_API RM_STATUS MAL_SetPortProtocols(int32_t controller, const MalProfilePorts* profile);
 RM_API RM_STATUS MAL_PM_SetFactoryDefaults(int32_t controller);
 RM_API RM_STATUS MAL_PM_SaveProfile(int32_t controller);
-RM_API RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number);  // -1: the default
+// Sets the highest number that a function of the adapter can have. -1 restores the default.
+RM_API RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number);
 RM_API RM_STATUS MAL_SetFFVName(int32_t node, const char* name);
 
 MalNode findProfileManagementNode(int32_t controller);

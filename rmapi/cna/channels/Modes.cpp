@@ -4,33 +4,36 @@
 
 #include "rmapi/cna/mal/MalTexts.h"
 
+// Ignores upper and lower case.
 static bool beginsWith(std::string_view text, std::string_view start)
 {
     return malIsOneOf(text.substr(0, start.size()), {start});
 }
 
-template <typename Row, typename Test>
-static const Row& firstOr(std::span<const Row> rows, const Row& otherwise, Test test)
+// Returns the first row that matches, or `defaultRow` if there is none.
+template <typename Row, typename Matches>
+static const Row& findRow(std::span<const Row> rows, const Row& defaultRow, Matches matches)
 {
-    const auto found = std::ranges::find_if(rows, test);
-    return found == rows.end() ? otherwise : *found;
+    const auto found = std::ranges::find_if(rows, matches);
+    return found == rows.end() ? defaultRow : *found;
 }
 
 // ---- Modes
 
-static constexpr uint32_t TAGGED = CHANNEL_LPVID | CHANNEL_BANDWIDTH;
+static constexpr uint32_t LPVID_AND_BANDWIDTH = CHANNEL_LPVID | CHANNEL_BANDWIDTH;
 
-// A name stands before those that it begins with.
+// findModeAtStart() returns the first match. So a longer name must stand before its own beginning: ZJFLEXQBG before
+// ZJFLEX.
 static constexpr ChannelMode MODES[] = {
     {CHANNEL_MODE_NONE, "none", "", "none", 0, 0, false},
-    {CHANNEL_MODE_QEV, "QEV", "QEV", "QEV", CHANNEL_OFFERS_QEV, TAGGED, true},
+    {CHANNEL_MODE_QEV, "QEV", "QEV", "QEV", CHANNEL_OFFERS_QEV, LPVID_AND_BANDWIDTH, true},
     {CHANNEL_MODE_VNIC1, "VNIC1", "vNIC1", "vNIC1", CHANNEL_OFFERS_VNIC1, CHANNEL_INNER_VLAN, false},
-    {CHANNEL_MODE_VNIC2, "VNIC2", "vNIC2", "vNIC2", CHANNEL_OFFERS_VNIC2, TAGGED, true},
+    {CHANNEL_MODE_VNIC2, "VNIC2", "vNIC2", "vNIC2", CHANNEL_OFFERS_VNIC2, LPVID_AND_BANDWIDTH, true},
     {CHANNEL_MODE_VOZ, "VOZ", "VOZ", "VOZ", CHANNEL_OFFERS_VOZ, 0, false},
     {CHANNEL_MODE_NPAR, "NPAR", "NPAR", "NPAR", CHANNEL_OFFERS_NPAR, CHANNEL_PROTOCOL | CHANNEL_BANDWIDTH, true},
     {CHANNEL_MODE_ZJFLEXQBG, "ZJFLEXQBG", "", "", 0, 0, false},
     {CHANNEL_MODE_ZJFLEX, "ZJFLEX", "", "", 0, 0, false},
-    {CHANNEL_MODE_ZJQEV, "ZJQEV", "", "ZJQEV", CHANNEL_OFFERS_ZJQEV, TAGGED, true},
+    {CHANNEL_MODE_ZJQEV, "ZJQEV", "", "ZJQEV", CHANNEL_OFFERS_ZJQEV, LPVID_AND_BANDWIDTH, true},
 };
 static constexpr ChannelMode UNKNOWN_MODE = {CHANNEL_MODE_NONE, "", "", "", 0, 0, false};
 
@@ -41,17 +44,18 @@ std::span<const ChannelMode> channelModes()
 
 const ChannelMode& findModeByCode(int32_t code)
 {
-    return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return mode.code == code; });
+    return findRow(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return mode.code == code; });
 }
 
 const ChannelMode& findModeByName(std::string_view text)
 {
-    return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return malIsOneOf(text, {mode.name}); });
+    return findRow(channelModes(), UNKNOWN_MODE,
+                   [=](const ChannelMode& mode) { return malIsOneOf(text, {mode.name}); });
 }
 
 const ChannelMode& findModeAtStart(std::string_view text)
 {
-    return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return beginsWith(text, mode.name); });
+    return findRow(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return beginsWith(text, mode.name); });
 }
 
 std::vector<const ChannelMode*> parseOfferedModes(std::string_view list)
@@ -81,22 +85,24 @@ std::span<const Protocol> protocols()
 
 const Protocol& findProtocolByCode(uint32_t code)
 {
-    return firstOr(protocols(), code == PROTOCOL_NONE ? NO_PROTOCOL : UNKNOWN_PROTOCOL,
+    return findRow(protocols(), code == PROTOCOL_NONE ? NO_PROTOCOL : UNKNOWN_PROTOCOL,
                    [=](const Protocol& protocol) { return protocol.code == code; });
 }
 
 RM_FunctionProtocol parseProtocol(std::string_view text)
 {
-    return firstOr(protocols(), NO_PROTOCOL, [=](const Protocol& one) { return malIsOneOf(text, {one.name}); }).code;
+    return findRow(protocols(), NO_PROTOCOL,
+                   [=](const Protocol& protocol) { return malIsOneOf(text, {protocol.name}); })
+        .code;
 }
 
 RM_FunctionProtocol parseProtocolExactly(std::string_view text)
 {
-    return firstOr(protocols(), NO_PROTOCOL, [=](const Protocol& one) { return text == one.name; }).code;
+    return findRow(protocols(), NO_PROTOCOL, [=](const Protocol& protocol) { return text == protocol.name; }).code;
 }
 
 const Protocol& findProtocolByChannelType(std::string_view type)
 {
-    return firstOr(protocols(), NO_PROTOCOL,
-                   [=](const Protocol& one) { return !type.empty() && beginsWith(one.name, type); });
+    return findRow(protocols(), NO_PROTOCOL,
+                   [=](const Protocol& protocol) { return !type.empty() && beginsWith(protocol.name, type); });
 }

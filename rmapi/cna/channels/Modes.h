@@ -1,4 +1,5 @@
-// Channel modes and the protocols of functions: their codes in the API, and the service's words for them.
+// Tables of the channel modes and of the protocols of functions. They contain the codes of the public API and the words
+// of the management service.
 #pragma once
 
 #include <span>
@@ -7,39 +8,45 @@
 
 #include "RmProfiles.h"
 
-constexpr char CHANNELS_OFF[] = "N/A";  // as the mode of a controller
+constexpr char CHANNELS_OFF[] = "N/A";  // the mode of a controller that has no channels
 
 struct ChannelMode {
     RM_ChannelMode code;
-    std::string_view name;     // as it is read, in any case
-    const char* controllerWord;  // as it is written; empty where it cannot be; as the next
-    const char* profileWord;
-    uint32_t availableBit;    // RM_ChannelModeBit
-    uint32_t changeableParameters;  // RM_ChannelParameter: what it lets change
-    bool hasLpvid;        // else a channel shows its outer VLAN id in that place
+    std::string_view name;          // the word that the service returns, in upper or lower case
+    const char* controllerWord;     // the word that is written to a controller; empty if this is not possible
+    const char* profileWord;        // the word that is written to a profile; empty if this is not possible
+    uint32_t availableBit;          // the bit of RM_ChannelModeBit, or 0
+    uint32_t changeableParameters;  // the bits of RM_ChannelParameter that can be changed in this mode
+    bool hasLpvid;                  // if false, a channel reports its outer VLAN id in place of the LPVID
 };
 
 std::span<const ChannelMode> channelModes();
-const ChannelMode& findModeByCode(int32_t code);  // one without any words for an unknown code
-// CHANNEL_MODE_NONE for what is unknown.
+// Returns a mode with empty words if the code is unknown.
+const ChannelMode& findModeByCode(int32_t code);
+// Finds the mode with this name. Returns CHANNEL_MODE_NONE if there is none.
 const ChannelMode& findModeByName(std::string_view text);
+// Finds the mode whose name is at the start of the text. Returns CHANNEL_MODE_NONE if there is none.
 const ChannelMode& findModeAtStart(std::string_view text);
-// Those of a list with commas that an adapter can offer, in its order.
+// Parses a list of modes that are separated by commas. Skips unknown modes and modes that have no `availableBit`.
 std::vector<const ChannelMode*> parseOfferedModes(std::string_view list);
 
 struct Protocol {
     RM_FunctionProtocol code;
-    const char* name;       // as it is read
-    const char* channelWord;   // as it is given to a channel, or in a list to a port; empty where it cannot be
-    const char* profileWord;  // as it is given to the function of a profile
-    const char* availableWord;      // among the available ones, and
-    uint8_t availableFlag;      // the RM_CnaFunctionFlag for that
-    uint32_t channelType;   // RM_ChannelFunctionType
+    const char* name;           // the word that the service returns
+    const char* channelWord;    // the word that is written to a channel or port; empty if this is not possible
+    const char* profileWord;    // the word that is written to a function of a profile
+    const char* availableWord;  // the word in the property "AvailableProtocols"
+    uint8_t availableFlag;      // the flag of RM_CnaFunctionFlag that reports an available protocol
+    uint32_t channelType;       // the value of RM_ChannelFunctionType
 };
 
-std::span<const Protocol> protocols();            // without PROTOCOL_NONE
-const Protocol& findProtocolByCode(uint32_t code);  // one without any words for an unknown code
-// PROTOCOL_NONE for what is unknown.
+// Returns all protocols except PROTOCOL_NONE.
+std::span<const Protocol> protocols();
+// Returns a protocol with empty words if the code is unknown.
+const Protocol& findProtocolByCode(uint32_t code);
+// Returns PROTOCOL_NONE if the name is unknown. The name can be in upper or lower case.
 RM_FunctionProtocol parseProtocol(std::string_view text);
+// Like parseProtocol(), but upper and lower case must match.
 RM_FunctionProtocol parseProtocolExactly(std::string_view text);
-const Protocol& findProtocolByChannelType(std::string_view type);  // the first whose name begins so
+// Returns the first protocol whose name begins with `type`, or PROTOCOL_NONE.
+const Protocol& findProtocolByChannelType(std::string_view type);

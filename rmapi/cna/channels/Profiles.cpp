@@ -10,35 +10,35 @@
 
 // ---- The profiles that an adapter offers
 
-using Share = MalProfileSummary::ProtocolFunctionCount;
+using ProtocolFunctionCount = MalProfileSummary::ProtocolFunctionCount;
 
-static std::span<const MalProfileSummary> summariesIn(const MalProfileInfo& info)
+static std::span<const MalProfileSummary> profilesIn(const MalProfileInfo& info)
 {
     return {info.profiles, info.profileCount};
 }
 
-static std::span<const Share> sharesOf(const MalProfileSummary& profile)
+static std::span<const ProtocolFunctionCount> functionCountsOf(const MalProfileSummary& profile)
 {
     return {profile.protocols, profile.protocolCount};
 }
 
-static RM_PROFILE_ENTRY entryFor(const MalProfileSummary& profile, bool allowsRoce)
+static RM_PROFILE_ENTRY makeEntry(const MalProfileSummary& profile, bool allowsRoce)
 {
-    const auto countOf = [&](uint32_t protocol) {
-        return uint32_t(std::ranges::count(sharesOf(profile), protocol, &Share::protocol));
+    const auto countEntries = [&](uint32_t protocol) {
+        return uint32_t(std::ranges::count(functionCountsOf(profile), protocol, &ProtocolFunctionCount::protocol));
     };
     RM_PROFILE_ENTRY entry{.id = profile.ProfileId};
     copyText(entry.description, profile.ProfileDescription);
-    if (countOf(PROTOCOL_NIC) == profile.protocolCount)
+    if (countEntries(PROTOCOL_NIC) == profile.protocolCount)
         entry.flags |= PROFILE_NIC_ONLY;
-    if (countOf(PROTOCOL_ROCE) && allowsRoce)
+    if (countEntries(PROTOCOL_ROCE) && allowsRoce)
         entry.flags |= PROFILE_OFFERS_ROCE;
     return entry;
 }
 
 RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
 {
-    constexpr uint32_t FIRST_FOR_USERS = 16, LAST_FOR_USERS = 99;
+    constexpr uint32_t FIRST_LISTED_ID = 16, LAST_LISTED_ID = 99;  // other profiles are not reported
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!list)
         return RM_STATUS_ERROR_NO_RESOURCE;
@@ -56,76 +56,77 @@ RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
         return failed;
 
     list->count = 0;
-    for (const MalProfileSummary& profile : summariesIn(info))
-        if (profile.ProfileId >= FIRST_FOR_USERS && profile.ProfileId <= LAST_FOR_USERS)
-            list->entries[list->count++] = entryFor(profile, info.active.ports[0].MaxRoCEPFCount != 0);
+    for (const MalProfileSummary& profile : profilesIn(info))
+        if (profile.ProfileId >= FIRST_LISTED_ID && profile.ProfileId <= LAST_LISTED_ID)
+            list->entries[list->count++] = makeEntry(profile, info.active.ports[0].MaxRoCEPFCount != 0);
     return RM_STATUS_OK;
 }
 
-// ---- Choosing one
+// ---- Selecting a profile
 
-static bool isWithinBounds(const RM_PORT_PROTOCOLS& mix)
+static bool areCountsValid(const RM_PORT_PROTOCOLS& wanted)
 {
-    return mix.portCount <= ADAPTER_CONFIG_MAX_PORTS &&
-           std::ranges::all_of(std::span(mix.ports, mix.portCount),
+    return wanted.portCount <= ADAPTER_CONFIG_MAX_PORTS &&
+           std::ranges::all_of(std::span(wanted.ports, wanted.portCount),
                                [](const auto& port) { return port.functionCount <= ADAPTER_CONFIG_MAX_FUNCTIONS; });
 }
 
-static uint32_t functionsWith(uint32_t protocol, const RM_PORT_PROTOCOLS& mix)
+static uint32_t countFunctions(uint32_t protocol, const RM_PORT_PROTOCOLS& wanted)
 {
     uint32_t count = 0;
-    for (const auto& port : std::span(mix.ports, mix.portCount))
+    for (const auto& port : std::span(wanted.ports, wanted.portCount))
         count += uint32_t(std::count(port.protocols, port.protocols + port.functionCount, protocol));
     return count;
 }
 
-static uint32_t functionsWith(uint32_t protocol, const MalProfileSummary& profile)
+static uint32_t countFunctions(uint32_t protocol, const MalProfileSummary& profile)
 {
-    const auto shares = sharesOf(profile);
-    const auto share = std::ranges::find(shares, protocol, &Share::protocol);
-    return share == shares.end() ? 0 : share->FunctionCount;
+    const auto counts = functionCountsOf(profile);
+    const auto found = std::ranges::find(counts, protocol, &ProtocolFunctionCount::protocol);
+    return found == counts.end() ? 0 : found->FunctionCount;
 }
 
-// NIC functions may be left over, those for storage may not.
-static bool fits(const MalProfileSummary& profile, const RM_PORT_PROTOCOLS& mix)
+// Returns true if a profile has the wanted functions. The profile can have more NIC functions than wanted, but not more
+// storage functions.
+static bool hasWantedFunctions(const MalProfileSummary& profile, const RM_PORT_PROTOCOLS& wanted)
 {
-    return functionsWith(PROTOCOL_NIC, profile) >= functionsWith(PROTOCOL_NIC, mix) &&
-           functionsWith(PROTOCOL_ISCSI, profile) == functionsWith(PROTOCOL_ISCSI, mix) &&
-           functionsWith(PROTOCOL_FCOE, profile) == functionsWith(PROTOCOL_FCOE, mix);
+    return countFunctions(PROTOCOL_NIC, profile) >= countFunctions(PROTOCOL_NIC, wanted) &&
+           countFunctions(PROTOCOL_ISCSI, profile) == countFunctions(PROTOCOL_ISCSI, wanted) &&
+           countFunctions(PROTOCOL_FCOE, profile) == countFunctions(PROTOCOL_FCOE, wanted);
 }
 
-static RM_STATUS writeMix(int32_t adapter, uint32_t profileId, const RM_PORT_PROTOCOLS& mix)
+static RM_STATUS writeProtocols(int32_t adapter, uint32_t profileId, const RM_PORT_PROTOCOLS& wanted)
 {
-    MalProfilePorts wanted{.ProfileId = profileId, .portCount = mix.portCount};
-    for (uint32_t i = 0; i < mix.portCount; ++i) {
-        wanted.ports[i].functionCount = mix.ports[i].functionCount;
-        for (uint32_t j = 0; j < mix.ports[i].functionCount; ++j)
-            wanted.ports[i].functions[j].protocol = mix.ports[i].protocols[j];
+    MalProfilePorts settings{.ProfileId = profileId, .portCount = wanted.portCount};
+    for (uint32_t i = 0; i < wanted.portCount; ++i) {
+        settings.ports[i].functionCount = wanted.ports[i].functionCount;
+        for (uint32_t j = 0; j < wanted.ports[i].functionCount; ++j)
+            settings.ports[i].functions[j].protocol = wanted.ports[i].protocols[j];
     }
-    return MAL_SetPortProtocols(adapter, &wanted);
+    return MAL_SetPortProtocols(adapter, &settings);
 }
 
-RM_STATUS CRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId)
+RM_STATUS CRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* wanted, uint32_t profileId)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    if (mix && !isWithinBounds(*mix))
+    if (wanted && !areCountsValid(*wanted))
         return RM_STATUS_ERROR_INVALID_ARG;
     const int32_t adapter = PortTags(port).adapter;
     MalProfileInfo info{};
     if (const RM_STATUS failed = MAL_GetProfileInfo(adapter, &info))
         return failed;
-    for (const MalProfileSummary& profile : summariesIn(info)) {
-        if (mix && fits(profile, *mix))
-            return writeMix(adapter, profile.ProfileId, *mix);
-        if (!mix && profile.ProfileId == profileId)
+    for (const MalProfileSummary& profile : profilesIn(info)) {
+        if (wanted && hasWantedFunctions(profile, *wanted))
+            return writeProtocols(adapter, profile.ProfileId, *wanted);
+        if (!wanted && profile.ProfileId == profileId)
             return MAL_SetProfileID(adapter, profileId);
     }
-    return mix ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR;
+    return wanted ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR;
 }
 
 // ---- Link configurations
 
-static void storeLinkConfigs(RM_LINK_RECONFIG_INFO& info, const MalLinkReconfigInfo& read)
+static void fillLinkConfigs(RM_LINK_RECONFIG_INFO& info, const MalLinkReconfigInfo& read)
 {
     info.activeId = read.ActiveLinkConfigID;
     info.configuredId = read.ConfiguredLinkConfigID;
@@ -149,7 +150,7 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     MalLinkReconfigInfo read{};
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
-        storeLinkConfigs(*info, read);
+        fillLinkConfigs(*info, read);
     return info->count ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 

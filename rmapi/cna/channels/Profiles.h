@@ -1,17 +1,23 @@
-// Profiles and link configurations of this host's converged adapters, as the calls of RmProfiles.h say.
+// Reads and changes the profiles and link configurations of local converged adapters. RmProfiles.h describes the calls
+// and their records.
 #pragma once
 
 #include "RmProfiles.h"
 
 RM_API RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
-// What was written before a failure stays, but is not saved.
+// After a failure, the settings that were already written are not rolled back. But the profile is not saved.
 RM_API RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 RM_API RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port);
-RM_API RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count);  // functions that it hides are disabled first
+// Sets how many functions the adapter has: 8, the highest possible number, or -1 for the default. First disables the
+// functions that the adapter will no longer have.
+RM_API RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
-// 251 also for a failed read, when the record came with a count of 0.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. A failed read has the same
+// result if `info->count` is 0 before the call.
 RM_API RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 RM_API RM_STATUS CRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults);
 
-RM_API RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);  // 8: no list
-RM_API RM_STATUS CRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId);
+// Returns RM_STATUS_ERROR_NO_RESOURCE if `list` is null.
+RM_API RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
+// Selects the first profile that has the wanted protocols. If `wanted` is null, selects the profile `profileId`.
+RM_API RM_STATUS CRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* wanted, uint32_t profileId);

@@ -1,4 +1,4 @@
-// The active and the configured profile in one record.
+// Reads the active and the configured profile of an adapter into one record.
 #include <bit>
 #include <cctype>
 
@@ -7,7 +7,8 @@
 #include "rmapi/cna/channels/Steps.h"
 #include "rmapi/cna/mal/MalPort.h"
 
-static uint32_t asField(uint32_t number, uint32_t mask)
+// Shifts a number to the position of a bit field.
+static uint32_t shiftIntoField(uint32_t number, uint32_t mask)
 {
     return number << std::countr_zero(mask) & mask;
 }
@@ -16,16 +17,17 @@ static uint32_t asField(uint32_t number, uint32_t mask)
 
 namespace {
 
-// Reads a profile. The configured one also tells what can be chosen.
+// Reads a profile of an adapter. For the configured profile, also reads which protocols each function can have.
 class ProfileReader {
 public:
     ProfileReader(int32_t adapter, RM_PROFILE_CONFIG& profile) : m_adapter(adapter), m_profile(profile) {}
 
     RM_STATUS readActive() { return read(MAL_ACTIVE_PROFILE); }
-    RM_STATUS readConfigured(const ChannelMode* firstOffered)
+    // `firstMode` is the first channel mode that the adapter offers, or null if the adapter has no channels.
+    RM_STATUS readConfigured(const ChannelMode* firstMode)
     {
-        m_withChoices = true;
-        m_firstOffered = firstOffered;
+        m_readsAvailableProtocols = true;
+        m_firstMode = firstMode;
         return read(MAL_CONFIGURED_PROFILE);
     }
     const std::vector<int32_t>& ports() const { return m_ports; }
@@ -34,21 +36,23 @@ private:
     RM_STATUS read(const char* name);
     RM_STATUS readPort(size_t index);
     RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirst);
-    RM_STATUS readChoices(const MalNode& node, RM_FUNCTION_CONFIG& function, bool mayBeOff);
-    bool mayBeOff(size_t port, size_t function) const;
-    void spreadMode();
+    RM_STATUS readAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled);
+    bool canDisable(size_t port, size_t function) const;
+    void copyModeToAllPorts();
 
     const int32_t m_adapter;
     RM_PROFILE_CONFIG& m_profile;
-    bool m_withChoices = false;
-    const ChannelMode* m_firstOffered = nullptr;
+    bool m_readsAvailableProtocols = false;
+    const ChannelMode* m_firstMode = nullptr;
     std::vector<int32_t> m_ports;
-    bool m_withSriov = false, m_withoutSriov = false;  // there is a port whose first function is such a NIC
+    bool m_hasSriovPort = false;     // the first function of a port is a NIC with SR-IOV
+    bool m_hasNonSriovPort = false;  // the first function of a port is a NIC without SR-IOV
 };
 
 RM_STATUS ProfileReader::read(const char* name)
 {
-    if (const RM_STATUS failed = readNumber(findProfileManagementNode(m_adapter) / name, "ProfileID", m_profile.profileId))
+    if (const RM_STATUS failed =
+            readNumber(findProfileManagementNode(m_adapter) / name, "ProfileID", m_profile.profileId))
         return failed;
     TagList ports(MAL_EnumeratePMPorts, m_adapter, name);
     if (ports.status)
@@ -59,8 +63,8 @@ RM_STATUS ProfileReader::read(const char* name)
     for (size_t i = 0; i < ports.size(); ++i)
         if (const RM_STATUS failed = readPort(i))
             return failed;
-    m_profile.flags = !m_withSriov ? 0 : m_withoutSriov ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
-    spreadMode();
+    m_profile.flags = !m_hasSriovPort ? 0 : m_hasNonSriovPort ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
+    copyModeToAllPorts();
     return RM_STATUS_OK;
 }
 
@@ -78,8 +82,8 @@ RM_STATUS ProfileReader::readPort(size_t index)
     for (size_t i = 0; status == RM_STATUS_OK && i < functions.size(); ++i) {
         RM_FUNCTION_CONFIG& function = port.funcConfig.Function[i];
         status = readFunction(MalNode(functions[i]), function, i == 0);
-        if (status == RM_STATUS_OK && m_withChoices)
-            status = readChoices(MalNode(functions[i]), function, mayBeOff(index, i));
+        if (status == RM_STATUS_OK && m_readsAvailableProtocols)
+            status = readAvailableProtocols(MalNode(functions[i]), function, canDisable(index, i));
     }
     port.functionCount = uint32_t(functions.size());
     return status;
@@ -99,38 +103,39 @@ RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& f
     function.protocol = parseProtocol(protocol);
     function.flags = sriov ? SRIOV_Enabled : 0;
     if (isFirst && function.protocol == PROTOCOL_NIC)
-        (sriov ? m_withSriov : m_withoutSriov) = true;
+        (sriov ? m_hasSriovPort : m_hasNonSriovPort) = true;
     return readGroup(node, {{MAL_MACS, {{"MACAddress", function.mac}}}});
 }
 
-RM_STATUS ProfileReader::readChoices(const MalNode& node, RM_FUNCTION_CONFIG& function, bool mayBeOff)
+RM_STATUS ProfileReader::readAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled)
 {
-    bool isOff = false;
+    bool isDisabled = false;
     std::string available;
-    if (const RM_STATUS failed = readAndCompareWord(node, "State", "Disabled", isOff))
+    if (const RM_STATUS failed = readAndCompareWord(node, "State", "Disabled", isDisabled))
         return failed;
     if (const RM_STATUS failed = readProfileWord(node, "AvailableProtocols", available))
         return failed;
-    if (isOff)
+    if (isDisabled)
         function.protocol = PROTOCOL_NONE;
     const auto flagFor = [&](const Protocol& protocol) {
         return strcasestr(available.c_str(), protocol.availableWord) ? protocol.availableFlag : 0;
     };
     for (const Protocol& protocol : protocols())
         function.flags |= flagFor(protocol);
-    if (mayBeOff)
+    if (canBeDisabled)
         function.flags |= flagFor(findProtocolByCode(PROTOCOL_NONE));
     return RM_STATUS_OK;
 }
 
-// Only on an adapter with channels. It needs its first function, and under NPAR the first of each port.
-bool ProfileReader::mayBeOff(size_t port, size_t function) const
+// Functions can be disabled only on an adapter with channels, and never the first function of the first port. In the
+// mode NPAR, the first function of each other port cannot be disabled either.
+bool ProfileReader::canDisable(size_t port, size_t function) const
 {
-    return m_firstOffered && (function != 0 || (port != 0 && m_firstOffered->code != CHANNEL_MODE_NPAR));
+    return m_firstMode && (function != 0 || (port != 0 && m_firstMode->code != CHANNEL_MODE_NPAR));
 }
 
-// An adapter has one mode, but not each of its ports tells it.
-void ProfileReader::spreadMode()
+// An adapter has the same mode on all ports, but the service does not report the mode for every port.
+void ProfileReader::copyModeToAllPorts()
 {
     const std::span ports(m_profile.PortList.Port, m_profile.PortList.count);
     int32_t mode = CHANNEL_MODE_NONE;
@@ -148,24 +153,25 @@ static RM_STATUS readLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& co
 {
     struct {
         int32_t MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount;
-    } most{};
+    } limits{};
     if (const RM_STATUS failed = readGroup(
             firstPort,
             {{MAL_INTEGERS,
-              {ROWS(&most, MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount)}}}))
+              {ROWS(&limits, MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount)}}}))
         return failed;
-    const int64_t storage = most.MaxStoragePFCount, fcoe = most.MaxFCoEPFCount, iscsi = most.MaxiSCSIPFCount;
+    const int64_t storage = limits.MaxStoragePFCount, fcoe = limits.MaxFCoEPFCount, iscsi = limits.MaxiSCSIPFCount;
     config.MaxFCoEPFCount = uint32_t(fcoe);
     config.MaxiSCSIPFCount = uint32_t(iscsi);
     if (storage > 0)
         config.capabilities |= CONFIG_STORAGE | (storage >= fcoe + iscsi ? CONFIG_CONCURRENT_STORAGE : 0);
     if (storage >= 2 && fcoe >= 2 && iscsi >= 2)
         config.capabilities |= CONFIG_TWO_STORAGE_FUNCTIONS;
-    if (most.MaxRoCEPFCount)
+    if (limits.MaxRoCEPFCount)
         config.capabilities |= CONFIG_ROCE;
     return RM_STATUS_OK;
 }
 
+// Reads the number of each port, which is the name of the port.
 static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config)
 {
     for (size_t i = 0; i < nodes.size() && i < config.Configured.PortList.count; ++i) {
@@ -177,6 +183,8 @@ static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config
     }
 }
 
+// Reads the highest possible and the present number of functions. The service reports the highest function numbers,
+// which are smaller by 1.
 static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
 {
     int32_t highestPossible = 0, highest = -1;
@@ -191,8 +199,8 @@ static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
     trace(TRACE_DETAIL,
           "CRM_GetAdapterPortConfig: IPLMaxFunctionNumber=%d, SettableMaxFunctionNumber=%d, MaxFunctionNumber=%d",
           highestPossible, settable, highest);
-    flags |= asField(uint32_t(highestPossible) + 1, PROFILE_IPL_MAX_FUNCTIONS) |
-             asField(uint32_t(highest) + 1, PROFILE_MAX_FUNCTIONS);
+    flags |= shiftIntoField(uint32_t(highestPossible) + 1, PROFILE_IPL_MAX_FUNCTIONS) |
+             shiftIntoField(uint32_t(highest) + 1, PROFILE_MAX_FUNCTIONS);
     return RM_STATUS_OK;
 }
 
@@ -204,9 +212,9 @@ static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAP
     if (!active.ports().empty())
         if (const RM_STATUS failed = readLimits(MalNode(active.ports()[0]), config))
             return failed;
-    const auto offered = parseOfferedModes(offeredModes);
+    const auto modes = parseOfferedModes(offeredModes);
     if (const RM_STATUS failed =
-            ProfileReader(adapter, config.Configured).readConfigured(offered.empty() ? nullptr : offered[0]))
+            ProfileReader(adapter, config.Configured).readConfigured(modes.empty() ? nullptr : modes[0]))
         return failed;
     return readFunctionCounts(findConfiguredProfileNode(adapter), config.Configured.flags);
 }
@@ -221,7 +229,8 @@ RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     if (const RM_STATUS failed = tags.status ? tags.status : MAL_GetChannelMgmtCnaInfo(tags.adapter, &modes))
         return failed;
     bool rebootRequired = false;
-    if (const RM_STATUS failed = readAndCompareWord(findProfileManagementNode(tags.adapter), "RebootRequired", "Yes", rebootRequired))
+    if (const RM_STATUS failed =
+            readAndCompareWord(findProfileManagementNode(tags.adapter), "RebootRequired", "Yes", rebootRequired))
         return failed;
     config->rebootRequired = rebootRequired;
     config->capabilities = rebootRequired ? CONFIG_REBOOT_REQUIRED : 0;

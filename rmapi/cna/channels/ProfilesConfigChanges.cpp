@@ -1,5 +1,7 @@
-// Writing the configured profile, and how many functions an adapter shows (ARI). Each can need the other: fewer
-// functions need a profile without those that go, and leaving NPAR brings the default number back.
+// Writes the configured profile of an adapter, and sets how many functions the adapter has (ARI). One change can need
+// the other:
+// - Before the number of functions is reduced, the profile must disable the functions that will disappear.
+// - If a new profile ends the mode NPAR, the adapter gets its default number of functions again.
 #include <algorithm>
 #include <utility>
 
@@ -8,7 +10,8 @@
 #include "rmapi/cna/channels/Steps.h"
 #include "rmapi/cna/mal/MalActions.h"
 
-static constexpr int32_t LEFT_ALONE = -1, DEFAULT_COUNT = -1;
+static constexpr int32_t KEEP_VALUE = -1;     // as a member of a record: the present value is kept
+static constexpr int32_t DEFAULT_COUNT = -1;  // as a number of functions
 static constexpr uint32_t FUNCTIONS_WITHOUT_ARI = 8;
 
 static std::span<RM_FUNCTION_CONFIG> functionsOf(RM_PORT_CONFIG& port)
@@ -18,40 +21,43 @@ static std::span<RM_FUNCTION_CONFIG> functionsOf(RM_PORT_CONFIG& port)
 
 // ---- Single properties
 
-// Some adapters refuse to take what they have.
-template <typename Holds>
-static RM_STATUS writeUnlessHeld(const MalNode& node, const char* name, const std::string& text, Holds holds)
+// Writes a property. Some adapters refuse a value that the property already has. So a refused write is a success if
+// `hasValue` returns true.
+template <typename HasValue>
+static RM_STATUS writeProperty(const MalNode& node, const char* name, const std::string& text, HasValue hasValue)
 {
     const MalNode property = node.find(name, MAL_PROPERTY);
     const RM_STATUS status = node.set(property, text);
-    return status && !property.status() && holds() ? RM_STATUS_OK : status;
+    const bool isRefused = status && !property.status();
+    return isRefused && hasValue() ? RM_STATUS_OK : status;
 }
 
 static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
 {
-    if (profile.status() || id == LEFT_ALONE)
+    if (profile.status() || id == KEEP_VALUE)
         return profile.status();
-    return writeUnlessHeld(profile, "ProfileID", std::to_string(id), [&] {
-        int32_t held = 0;
-        return readNumber(profile, "ProfileID", held) == RM_STATUS_OK && held == id;
+    return writeProperty(profile, "ProfileID", std::to_string(id), [&] {
+        int32_t present = 0;
+        return readNumber(profile, "ProfileID", present) == RM_STATUS_OK && present == id;
     });
 }
 
 static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
 {
-    return writeUnlessHeld(function, "Protocol", findProtocolByCode(uint32_t(protocol)).profileWord, [&] {
+    return writeProperty(function, "Protocol", findProtocolByCode(uint32_t(protocol)).profileWord, [&] {
         std::string name;
-        bool isOff = false;
-        if (readProfileWord(function, "Protocol", name) || readAndCompareWord(function, "State", "Disabled", isOff))
+        bool isDisabled = false;
+        if (readProfileWord(function, "Protocol", name) ||
+            readAndCompareWord(function, "State", "Disabled", isDisabled))
             return false;
-        return protocol == int32_t(isOff ? PROTOCOL_NONE : parseProtocol(name));
+        return protocol == int32_t(isDisabled ? PROTOCOL_NONE : parseProtocol(name));
     });
 }
 
 static RM_STATUS writeMode(const MalNode& port, int32_t mode)
 {
-    constexpr int32_t MODE_NOT_OFFERED = 294;
-    if (mode == LEFT_ALONE)
+    constexpr int32_t MODE_NOT_OFFERED = 294;  // a code of the management service
+    if (mode == KEEP_VALUE)
         return RM_STATUS_OK;
     const MalNode property = port.find("MCType", MAL_PROPERTY);
     if (property.status() || port.set(property, findModeByCode(mode).profileWord) == RM_STATUS_OK)
@@ -64,14 +70,15 @@ static RM_STATUS writeMode(const MalNode& port, int32_t mode)
 
 // ---- The profile
 
-// An adapter cannot have both RoCE and virtual functions.
-static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool withRoce)
+// Writes the protocol of a function and its SR-IOV state. An adapter cannot have both RoCE and virtual functions, so
+// SR-IOV is disabled if a function of the profile uses RoCE.
+static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool hasRoceFunction)
 {
-    if (function.protocol == LEFT_ALONE)
+    if (function.protocol == KEEP_VALUE)
         return RM_STATUS_OK;
     if (const RM_STATUS failed = writeProtocol(node, function.protocol))
         return failed;
-    if (withRoce) {
+    if (hasRoceFunction) {
         trace(TRACE_MAL, "CRM_SetAdapterPortConfig: RoCE profile, SR-IOV disabled on function %d",
               function.functionNumber);
         function.flags &= ~SRIOV_Enabled;
@@ -79,7 +86,7 @@ static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function
     return node.set("SRIOVState", MAL_ENABLED_DISABLED.wordFor(function.flags & SRIOV_Enabled));
 }
 
-static RM_STATUS writePort(int32_t tag, RM_PORT_CONFIG& port, bool withRoce)
+static RM_STATUS writePort(int32_t tag, RM_PORT_CONFIG& port, bool hasRoceFunction)
 {
     if (const RM_STATUS failed = writeMode(MalNode(tag), port.mcType))
         return failed;
@@ -87,7 +94,7 @@ static RM_STATUS writePort(int32_t tag, RM_PORT_CONFIG& port, bool withRoce)
     functions.truncate(ADAPTER_CONFIG_MAX_FUNCTIONS);
     RM_STATUS status = functions.status;
     for (size_t i = 0; status == RM_STATUS_OK && i < functions.size(); ++i)
-        status = writeFunction(MalNode(functions[i]), port.funcConfig.Function[i], withRoce);
+        status = writeFunction(MalNode(functions[i]), port.funcConfig.Function[i], hasRoceFunction);
     return status;
 }
 
@@ -96,8 +103,9 @@ static bool hasRoce(RM_PORT_CONFIG& port)
     return std::ranges::count(functionsOf(port), int32_t{PROTOCOL_ROCE}, &RM_FUNCTION_CONFIG::protocol);
 }
 
-// Those of the configured profile that the API has room for.
-static TagList profilePortsOf(int32_t adapter)
+// Lists the ports of the configured profile, but not more than ADAPTER_CONFIG_MAX_PORTS. A profile without ports is a
+// failure.
+static TagList listProfilePorts(int32_t adapter)
 {
     TagList tags(MAL_EnumeratePMPorts, adapter, MAL_CONFIGURED_PROFILE);
     if (tags.empty() && !tags.status)
@@ -106,9 +114,9 @@ static TagList profilePortsOf(int32_t adapter)
     return tags;
 }
 
-static RM_STATUS readMode(int32_t adapter, RM_ChannelMode& mode)
+static RM_STATUS readConfiguredMode(int32_t adapter, RM_ChannelMode& mode)
 {
-    const TagList tags = profilePortsOf(adapter);
+    const TagList tags = listProfilePorts(adapter);
     if (tags.status)
         return tags.status;
     std::string name;
@@ -119,19 +127,20 @@ static RM_STATUS readMode(int32_t adapter, RM_ChannelMode& mode)
 
 static RM_STATUS writePorts(int32_t adapter, RM_PROFILE_CONFIG& profile)
 {
-    const TagList tags = profilePortsOf(adapter);
+    const TagList tags = listProfilePorts(adapter);
     if (tags.status)
         return tags.status;
     const std::span ports(profile.PortList.Port, tags.size());
-    const bool withRoce = std::ranges::any_of(ports, hasRoce);
+    const bool hasRoceFunction = std::ranges::any_of(ports, hasRoce);
     for (size_t i = 0; i < ports.size(); ++i)
-        if (const RM_STATUS failed = writePort(tags[i], ports[i], withRoce))
+        if (const RM_STATUS failed = writePort(tags[i], ports[i], hasRoceFunction))
             return failed;
     return RM_STATUS_OK;
 }
 
-// Where an adapter has its own form of QEV, that is the one meant.
-static RM_STATUS checkMode(int32_t adapter, int32_t& mode)
+// Checks whether the ports are fast enough for the mode. Some adapters have ZJQEV, a variant of QEV. For these
+// adapters, replaces QEV by ZJQEV.
+static RM_STATUS checkAndAdjustMode(int32_t adapter, int32_t& mode)
 {
     const TagList nodes(MAL_EnumerateHbas, adapter, MAL_PORT_CONFIGURATIONS);
     MalChannelMgmtCnaInfo modes{};
@@ -150,11 +159,11 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     RM_PROFILE_CONFIG& profile = config->Configured;
     int32_t& mode = profile.PortList.Port[0].mcType;
     const PortTags tags(port);
-    if (const RM_STATUS failed = tags.status ? tags.status : checkMode(tags.adapter, mode))
+    if (const RM_STATUS failed = tags.status ? tags.status : checkAndAdjustMode(tags.adapter, mode))
         return failed;
     RM_ChannelMode formerMode = CHANNEL_MODE_NONE;
     if (mode == CHANNEL_MODE_NONE && profile.flags & PROFILE_MAX_FUNCTIONS)
-        if (const RM_STATUS failed = readMode(tags.adapter, formerMode))
+        if (const RM_STATUS failed = readConfiguredMode(tags.adapter, formerMode))
             return failed;
     if (const RM_STATUS failed = writeProfileId(findConfiguredProfileNode(tags.adapter), profile.profileId))
         return failed;
@@ -167,7 +176,7 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
 
 // ---- The number of functions
 
-static RM_STATUS isCountSettable(const MalNode& profile, bool& settable)
+static RM_STATUS readWhetherCountIsSettable(const MalNode& profile, bool& settable)
 {
     return readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", settable);
 }
@@ -178,24 +187,28 @@ RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port)
     if (const RM_STATUS failed = tags.status ? tags.status : MAL_PM_SetFactoryDefaults(tags.adapter))
         return failed;
     bool settable = false;
-    if (const RM_STATUS status = isCountSettable(findConfiguredProfileNode(tags.adapter), settable); status || !settable)
+    if (const RM_STATUS status = readWhetherCountIsSettable(findConfiguredProfileNode(tags.adapter), settable);
+        status || !settable)
         return status;
     const RM_STATUS status = MAL_SetMaxFunctionNumber(tags.adapter, DEFAULT_COUNT);
     trace(TRACE_ENTRY, "%s: MAL_SetMaxFunctionNumber returned %d", __func__, status);
     return status;
 }
 
-static RM_STATUS disableFunctionsOfAri(HBA_NAME port)
+// Disables the functions that the adapter has only with ARI.
+static RM_STATUS disableAriFunctions(HBA_NAME port)
 {
     RM_ADAPTER_CONFIG_INFO config{};
     if (const RM_STATUS failed = CRM_GetAdapterPortConfig(port, &config))
         return failed;
-    bool changed = false;
-    for (RM_PORT_CONFIG& each : config.Configured.PortList.Port)
-        for (RM_FUNCTION_CONFIG& function : functionsOf(each))
-            if (function.functionNumber >= FUNCTIONS_WITHOUT_ARI)
-                changed |= std::exchange(function.protocol, PROTOCOL_NONE) != PROTOCOL_NONE;
-    return changed ? CRM_SetAdapterPortConfig(port, &config) : RM_STATUS_OK;
+    bool isChanged = false;
+    for (RM_PORT_CONFIG& portConfig : config.Configured.PortList.Port)
+        for (RM_FUNCTION_CONFIG& function : functionsOf(portConfig))
+            if (function.functionNumber >= FUNCTIONS_WITHOUT_ARI) {
+                const int32_t former = std::exchange(function.protocol, PROTOCOL_NONE);
+                isChanged |= former != PROTOCOL_NONE;
+            }
+    return isChanged ? CRM_SetAdapterPortConfig(port, &config) : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
@@ -206,7 +219,7 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
         return tags.status;
     const MalNode profile = findConfiguredProfileNode(tags.adapter);
     bool settable = false;
-    if (const RM_STATUS status = isCountSettable(profile, settable); status || !settable)
+    if (const RM_STATUS status = readWhetherCountIsSettable(profile, settable); status || !settable)
         return status ? status : RM_STATUS_ERROR_NOT_SUPPORTED;
 
     const bool isDefault = count == DEFAULT_COUNT;
@@ -220,8 +233,9 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
         status || highest == uint32_t(highestNow))
         return status;
 
+    // An adapter has either the functions without ARI or all possible functions.
     if (wanted == FUNCTIONS_WITHOUT_ARI) {
-        if (const RM_STATUS failed = disableFunctionsOfAri(port))
+        if (const RM_STATUS failed = disableAriFunctions(port))
             return failed;
     } else if (highest != uint32_t(highestPossible)) {
         return RM_STATUS_ERROR_INVALID_ARG;

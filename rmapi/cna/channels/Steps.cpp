@@ -7,21 +7,23 @@
 
 PortTags::PortTags(HBA_NAME function)
 {
-    uint32_t ofAdapter = 0, ofPort = 0;
-    if ((status = RizGetCNAPortDiscoConfigTags(function, &ofAdapter, &ofPort)) == RM_STATUS_OK) {
-        adapter = int32_t(ofAdapter);
-        port = int32_t(ofPort);
+    uint32_t adapterTag = 0, portTag = 0;
+    status = RizGetCNAPortDiscoConfigTags(function, &adapterTag, &portTag);
+    if (status == RM_STATUS_OK) {
+        adapter = int32_t(adapterTag);
+        port = int32_t(portTag);
     }
 }
 
 // ---- Channels
 
-// Of a text such as "10Gb/1Gb". One without a speed, such as "Auto", is not.
+// Returns true if a text such as "1Gb/100Mb" contains only speeds below 10 Gbit/s. A text without a speed, such as
+// "Auto", is not too slow.
 static bool isTooSlow(std::string_view speeds)
 {
-    constexpr unsigned long LEAST_GIGABITS = 10;
+    constexpr unsigned long MIN_GIGABITS = 10;
     for (const std::string& speed : malSplit(speeds, "/"))
-        if (speed.find("Gb") != speed.npos && strtoul(speed.c_str(), nullptr, 10) >= LEAST_GIGABITS)
+        if (speed.find("Gb") != speed.npos && strtoul(speed.c_str(), nullptr, 10) >= MIN_GIGABITS)
             return false;
     return speeds.starts_with("1Gb") || speeds.find("Mb") != speeds.npos;
 }
@@ -50,8 +52,8 @@ RM_STATUS PortChannels::read(int32_t port)
 
 RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string& word)
 {
-    constexpr uint32_t ROOM = 36;
-    return node.get(property, word, ROOM);
+    constexpr uint32_t WORD_SIZE = 36;
+    return node.get(property, word, WORD_SIZE);
 }
 
 RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual)

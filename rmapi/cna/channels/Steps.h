@@ -1,4 +1,4 @@
-// What the calls on channels and profiles share.
+// Functions that both the channel calls and the profile calls use.
 #pragma once
 
 #include <vector>
@@ -9,7 +9,7 @@
 #include "rmapi/cna/mal/MalRows.h"
 #include "rmapi/cna/mal/TagList.h"
 
-// The nodes of a function's adapter and port; both 0 when it is not known.
+// Finds the nodes of the adapter and of the port that a function belongs to. Both tags are 0 if `status` is a failure.
 struct PortTags {
     explicit PortTags(HBA_NAME function);
 
@@ -17,25 +17,29 @@ struct PortTags {
     RM_STATUS status;
 };
 
-// Channels need 10 Gb on every port of the adapter: 710 when one is known to be set to less.
+// Returns RM_STATUS_ERROR_PORT_TOO_SLOW if one of the ports is set to less than 10 Gbit/s. Channels need this speed on
+// all ports of the adapter. A port whose speed cannot be read is ignored.
 RM_STATUS checkSpeedsForChannels(const TagList& ports);
 
-// How the calls on channels begin: with the tags, and the modes of the adapter. 248 and 251: it has no channels.
-struct ChannelledPort : PortTags {
-    explicit ChannelledPort(HBA_NAME function);
+// Finds the nodes of a port and reads the channel modes of its adapter. `status` is RM_STATUS_ERROR_HW_NOT_SUPPORTED or
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no channels.
+struct PortWithModes : PortTags {
+    explicit PortWithModes(HBA_NAME function);
 
     RM_CHANNEL_CNA_INFO modes{};
 };
 
-// The channels of a port that the API has room for. 1: it has none.
+// The first MAL_MAX_CHANNELS channels of a port.
 struct PortChannels {
+    // Returns RM_STATUS_ERROR if the port has no channels.
     RM_STATUS read(int32_t port);
 
     std::vector<int32_t> tags;
     MalChannelInfo infos[MAL_MAX_CHANNELS] = {};
 };
 
-// The words of a profile's properties are short.
+// Reads a property of a profile. Its text has at most 35 characters.
 RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string& word);
-RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual);  // in any case
+// Sets `isEqual` if the property has this word, in upper or lower case.
+RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual);
 RM_STATUS readNumber(const MalNode& node, const char* property, int32_t& number);
