@@ -32,7 +32,7 @@ RM_STATUS findDcbPortTag(HBA_NAME function, const void* record, int32_t& tag)
     return status;
 }
 
-// ---- Between the two kinds of records
+// ---- Conversions between the records of the public API and those of the management service
 
 void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbAdminFlags& flags)
 {
@@ -51,7 +51,7 @@ void fillFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOperat
 }
 
 template <typename To, typename From>
-static To lldpAs(const From& from)
+static To convertLldp(const From& from)
 {
     To to{};
     to.TxState = from.TxState;
@@ -64,7 +64,7 @@ static To lldpAs(const From& from)
 }
 
 template <typename To, typename From>
-static To dcbxAs(const From& from)
+static To convertDcbx(const From& from)
 {
     To to{};
     to.DCBXState = from.DCBXState;
@@ -75,7 +75,7 @@ static To dcbxAs(const From& from)
 }
 
 template <typename To, typename From>
-static To applicationAs(const From& from)
+static To convertApplication(const From& from)
 {
     To to{};
     to.ProtocolSelector = from.ProtocolSelector;
@@ -96,7 +96,7 @@ RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp)
     const RM_STATUS status = MAL_GetLldpProperties(tag, &read);
     printMALLLDP("Get MAL LLDP", status, &read);
     if (status == RM_STATUS_OK)
-        *lldp = lldpAs<CeeLldp>(read);
+        *lldp = convertLldp<CeeLldp>(read);
     return status;
 }
 
@@ -105,7 +105,7 @@ RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp)
     int32_t tag = 0;
     if (const RM_STATUS failed = findDcbPortTag(port, lldp, tag))
         return failed;
-    const auto wanted = lldpAs<MalLldpProps>(*lldp);
+    const auto wanted = convertLldp<MalLldpProps>(*lldp);
     printMALLLDP("Before Set MAL LLDP", RM_STATUS_OK, &wanted);
     const RM_STATUS status = MAL_SetLldpProperties(tag, &wanted);
     printMALLLDP("After Set MAL LLDP", status, &wanted);
@@ -122,7 +122,7 @@ RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
     printMALDCBX("Get MAL DCBX", status, &read);
     if (status != RM_STATUS_OK)
         return status;
-    *dcbx = dcbxAs<CeeDcbx>(read);
+    *dcbx = convertDcbx<CeeDcbx>(read);
     if (read.DCBXState != MAL_STATE_UNKNOWN)
         return RM_STATUS_OK;
     dcbx->DCBXState = CEE_NO_DCB;
@@ -140,14 +140,14 @@ RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
         const MalAppTlvProps applications{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
         status = findLastFailure({MAL_SetPGProperties(tag, &groups), MAL_SetAppTlvProperties(tag, &applications)});
     }
-    const auto wanted = dcbxAs<MalDcbxPortVars>(*dcbx);
+    const auto wanted = convertDcbx<MalDcbxPortVars>(*dcbx);
     printMALDCBX("Before Set MAL DCBX", status, &wanted);
     status = MAL_SetDcbxPortVars(tag, &wanted);
     printMALDCBX("After Set MAL DCBX", status, &wanted);
     return status;
 }
 
-// ---- Flow control by priority
+// ---- Priority flow control (PFC)
 
 RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
 {
@@ -161,13 +161,13 @@ RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
         return status;
 
     *pfc = {};
-    const auto store = [pfc](const auto& half) {
-        pfc->PriorityBitMap = half.PriorityBitMap;
-        fillFeature(pfc->feature, CEE_PFC, half.flags);
+    const auto copySettings = [pfc](const auto& settings) {
+        pfc->PriorityBitMap = settings.PriorityBitMap;
+        fillFeature(pfc->feature, CEE_PFC, settings.flags);
     };
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_INVALID_ARG;
-    selector == CEE_ADMINISTERED ? store(read.admin) : store(read.operational);
+    selector == CEE_ADMINISTERED ? copySettings(read.admin) : copySettings(read.operational);
     return RM_STATUS_OK;
 }
 
@@ -204,25 +204,26 @@ RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
     MalAppTlvProps read;
     if (const RM_STATUS failed = readApplications(tag, read))
         return failed;
-    const auto store = [tlv](const auto& half) {
-        fillFeature(tlv->feature, CEE_APPLICATIONS, half.flags);
-        std::ranges::transform(half.entries, tlv->entries, applicationAs<CeeTlvEntry, MalAppTlvEntry>);
+    const auto copySettings = [tlv](const auto& settings) {
+        fillFeature(tlv->feature, CEE_APPLICATIONS, settings.flags);
+        std::ranges::transform(settings.entries, tlv->entries, convertApplication<CeeTlvEntry, MalAppTlvEntry>);
     };
-    selector == CEE_ADMINISTERED ? store(read.admin) : store(read.operational);
+    selector == CEE_ADMINISTERED ? copySettings(read.admin) : copySettings(read.operational);
     return RM_STATUS_OK;
 }
 
-static void alignRoceVersions(std::span<CeeTlvEntry> entries)
+// Copies the priorities of RoCE version 1 to version 2, if both are in the list.
+static void copyRocePriorities(std::span<CeeTlvEntry> entries)
 {
-    CeeTlvEntry *first = nullptr, *second = nullptr;
+    CeeTlvEntry *version1 = nullptr, *version2 = nullptr;
     for (CeeTlvEntry& entry : entries) {
         if (entry.ProtocolID == ROCE_ETHERTYPE)
-            first = &entry;
+            version1 = &entry;
         if (entry.ProtocolID == ROCE_V2_PORT)
-            second = &entry;
+            version2 = &entry;
     }
-    if (first && second)
-        second->PriorityBitMap = first->PriorityBitMap;
+    if (version1 && version2)
+        version2->PriorityBitMap = version1->PriorityBitMap;
 }
 
 RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
@@ -237,17 +238,18 @@ RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
     if (const RM_STATUS failed = status ? status : MAL_DelAppTlv(tag))
         return failed;
 
+    // The list ends at the first entry without a protocol.
     const std::span<CeeTlvEntry> entries(tlv->entries, std::ranges::find(tlv->entries, 0u, &CeeTlvEntry::ProtocolID));
-    alignRoceVersions(entries);
+    copyRocePriorities(entries);
     for (const CeeTlvEntry& entry : entries) {
-        const auto application = applicationAs<MalAppTlvAdd>(entry);
+        const auto application = convertApplication<MalAppTlvAdd>(entry);
         if (const RM_STATUS failed = MAL_AddAppTlv(tag, &application))
             return failed;
     }
     return RM_STATUS_OK;
 }
 
-// ---- All of them at once
+// ---- All settings together
 
 RM_STATUS RIZ_CNA_GetCEEParams(HBA_NAME port, CeeParams* params)
 {
@@ -255,16 +257,16 @@ RM_STATUS RIZ_CNA_GetCEEParams(HBA_NAME port, CeeParams* params)
         return RM_STATUS_ERROR_NULL_BUFFER;
     if (params->defaults == 1)
         return GetCeeDefaultParams(port, params);
-    const RM_STATUS ofDcbx = RIZ_CNA_GetDcbxPortVars(port, &params->dcbx);
-    if (ofDcbx == RM_STATUS_ERROR_NO_DCB)
-        return ofDcbx;
-    return findLastFailure({ofDcbx, RIZ_CNA_GetLldp(port, &params->lldp),
-                          RIZ_CNA_GetPFC(port, &params->pfcAdministered, CEE_ADMINISTERED),
-                          RIZ_CNA_GetPFC(port, &params->pfcOperational, CEE_OPERATIONAL),
-                          RIZ_CNA_GetPGSetting(port, &params->pgAdministered, CEE_ADMINISTERED),
-                          RIZ_CNA_GetPGSetting(port, &params->pgOperational, CEE_OPERATIONAL),
-                          RIZ_CNA_GetTLV(port, &params->tlvAdministered, CEE_ADMINISTERED),
-                          RIZ_CNA_GetTLV(port, &params->tlvOperational, CEE_OPERATIONAL)});
+    const RM_STATUS dcbxStatus = RIZ_CNA_GetDcbxPortVars(port, &params->dcbx);
+    if (dcbxStatus == RM_STATUS_ERROR_NO_DCB)
+        return dcbxStatus;
+    return findLastFailure({dcbxStatus, RIZ_CNA_GetLldp(port, &params->lldp),
+                            RIZ_CNA_GetPFC(port, &params->pfcAdministered, CEE_ADMINISTERED),
+                            RIZ_CNA_GetPFC(port, &params->pfcOperational, CEE_OPERATIONAL),
+                            RIZ_CNA_GetPGSetting(port, &params->pgAdministered, CEE_ADMINISTERED),
+                            RIZ_CNA_GetPGSetting(port, &params->pgOperational, CEE_OPERATIONAL),
+                            RIZ_CNA_GetTLV(port, &params->tlvAdministered, CEE_ADMINISTERED),
+                            RIZ_CNA_GetTLV(port, &params->tlvOperational, CEE_OPERATIONAL)});
 }
 
 RM_STATUS RIZ_CNA_SetCEEParams(HBA_NAME port, CeeParams* params)
@@ -272,7 +274,7 @@ RM_STATUS RIZ_CNA_SetCEEParams(HBA_NAME port, CeeParams* params)
     if (!params)
         return RM_STATUS_ERROR_NULL_BUFFER;
     return findLastFailure({RIZ_CNA_SetLldp(port, &params->lldp), RIZ_CNA_SetDcbxPortVars(port, &params->dcbx),
-                          RIZ_CNA_SetPFC(port, &params->pfcAdministered),
-                          RIZ_CNA_SetPGSetting(port, &params->pgAdministered),
-                          RIZ_CNA_SetTLV(port, &params->tlvAdministered)});
+                            RIZ_CNA_SetPFC(port, &params->pfcAdministered),
+                            RIZ_CNA_SetPGSetting(port, &params->pgAdministered),
+                            RIZ_CNA_SetTLV(port, &params->tlvAdministered)});
 }

@@ -1,8 +1,11 @@
-// Data centre bridging of this host's converged ports, in the records of the API.
+// Reads and changes the settings of local converged ports for data centre bridging (DCB), with the records of the
+// public API. Unless a comment says something else, the functions return
+// - RM_STATUS_ERROR_NULL_BUFFER if the record is null;
+// - RM_STATUS_ERROR_WWN_FORMAT if there is no such port;
+// - RM_STATUS_ERROR_NOT_SUPPORTED if the port is not a port of a converged adapter;
+// - otherwise the status of the management service, which also checks the values.
 //
-// 186: no record; 5: no such port; 2: the model of converged adapters does not know it; else the service's status.
-// Values are the service's to check. Nothing is taken back: a write that fails halfway can leave a port without groups
-// or applications.
+// A failed write is not rolled back. So after a failure, a port can be without priority groups or applications.
 #pragma once
 
 #include "RmDcb.h"
@@ -18,43 +21,53 @@ using CnaQCNConfiguration = RM_QCN_SETTING;
 using CnaQCNParams = RM_QCN_PARAMS;
 
 RM_API RM_STATUS RIZ_CNA_GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
-// 251: it is no converged function.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port is not a function of a converged adapter.
 RM_API RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t* physical, uint32_t* logical,
                                  uint32_t* index);
 
 RM_API RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp);
 RM_API RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp);
-RM_API RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx);  // 222: its state is not known
-// Switching it on also has groups and applications negotiated.
+// Returns RM_STATUS_ERROR_NO_DCB if the state of DCBX is unknown.
+RM_API RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx);
+// If DCBX is enabled, also enables the negotiation of priority groups and applications.
 RM_API RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx);
 
-// selector: RM_CeeSelector. One that a call does not serve is 4 or 21.
+// The parameter `selector` is a value of RM_CeeSelector. A function returns RM_STATUS_ERROR_INVALID_ARG or
+// RM_STATUS_ERROR_PARAM_VALUE for a selector that it does not support.
 RM_API RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector);
-RM_API RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc);  // bEnabled stands for all three flags
+// Writes `bEnabled` to all three flags of the port: enabled, willing and advertise.
+RM_API RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc);
 
-// A word for each of the eight groups; the extended form has a ninth, for group 15.
+// The next functions take an array with one number for each of the eight priority groups. For
+// RIZ_CNA_SetPGPriorityBitmapsExt(), the array has a ninth number for group 15.
 RM_API RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector);
 RM_API RM_STATUS RIZ_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps);
 RM_API RM_STATUS RIZ_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps);
 RM_API RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector);
 RM_API RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
 RM_API RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector);
-RM_API RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups);  // sets all three flags
+// Writes the groups, and sets the flags enabled, willing and advertise.
+RM_API RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups);
 
 RM_API RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector);
-// Replaces all, and sets the three flags. The second version of RoCE gets the priorities of the first, in the record
-// too.
+// Replaces all applications of the port, and sets the flags enabled, willing and advertise. If `tlv` contains both
+// versions of RoCE, version 2 gets the priorities of version 1. This also changes `tlv`.
 RM_API RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv);
 
-// These go on after a failure, and give the last one.
+// The next three functions read or write several settings. They continue after a failure, and return the last failure.
+// But RIZ_CNA_GetCEEParams() stops if the state of DCBX is unknown.
 RM_API RM_STATUS RIZ_CNA_GetCEEParams(HBA_NAME port, CeeParams* params);
 RM_API RM_STATUS RIZ_CNA_SetCEEParams(HBA_NAME port, CeeParams* params);
 RM_API RM_STATUS RIZ_CNA_GetQCNParams(HBA_NAME port, CnaQCNParams* params);
 
 RM_API RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t selector);
-RM_API RM_STATUS RIZ_CNA_SetQCNSetting(HBA_NAME port, const CnaQCNConfiguration* qcn);  // its flags
-RM_API RM_STATUS RIZ_CNA_SetQCNParams(HBA_NAME port, const CnaQCNConfiguration* qcn);   // the same; 4 without a record
+// Writes only the flags of `qcn`.
+RM_API RM_STATUS RIZ_CNA_SetQCNSetting(HBA_NAME port, const CnaQCNConfiguration* qcn);
+// Like RIZ_CNA_SetQCNSetting(), but returns RM_STATUS_ERROR_INVALID_ARG if `qcn` is null.
+RM_API RM_STATUS RIZ_CNA_SetQCNParams(HBA_NAME port, const CnaQCNConfiguration* qcn);
 
-// What suits the applications that are configured on the port.
+// The next two functions fill a record with the recommended settings for the applications of the port. They do not
+// change the port.
 RM_API RM_STATUS GetCeeDefaultParams(HBA_NAME port, CeeParams* params);
-RM_API RM_STATUS GetQCNDefaultParams(HBA_NAME port, CnaQCNParams* params);  // 4 without a record
+// Returns RM_STATUS_ERROR_INVALID_ARG if `params` is null.
+RM_API RM_STATUS GetQCNDefaultParams(HBA_NAME port, CnaQCNParams* params);

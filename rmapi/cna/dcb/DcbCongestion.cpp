@@ -1,14 +1,15 @@
-// Congestion notification.
+// Reads and writes the settings for congestion notification (QCN).
 #include "rmapi/cna/dcb/DcbSteps.h"
 
+// `setting` is the administered setting, or the setting of the link partner.
 template <typename Setting>
-static void storeWishes(CnaQCNConfiguration& qcn, const Setting& setting)
+static void fillAdminFlags(CnaQCNConfiguration& qcn, const Setting& setting)
 {
     fillFeature(qcn.feature, CEE_QCN, MalDcbAdminFlags{setting.Willing, setting.Advertise, setting.Enabled});
 }
 
 template <typename Setting>
-static void storePriorities(CnaQCNConfiguration& qcn, const Setting& setting)
+static void fillPriorities(CnaQCNConfiguration& qcn, const Setting& setting)
 {
     qcn.CNPVBitMap = setting.CNPVBitMap;
     qcn.ReadyBitMap = setting.ReadyBitMap;
@@ -27,17 +28,19 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
 
     *qcn = {};
     if (selector == CEE_ADMINISTERED) {
-        storeWishes(*qcn, read.admin);
-        storePriorities(*qcn, read.admin);
+        fillAdminFlags(*qcn, read.admin);
+        fillPriorities(*qcn, read.admin);
     } else if (selector == CEE_THIRD) {
-        storeWishes(*qcn, read.peer);
-        storePriorities(*qcn, read.peer);
+        fillAdminFlags(*qcn, read.peer);
+        fillPriorities(*qcn, read.peer);
         qcn->feature.bError = read.peer.Error;
     } else {
-        const auto& now = read.operational;
+        const auto& operational = read.operational;
         fillFeature(qcn->feature, CEE_QCN,
-                     MalDcbOperationalFlags{.Synced = now.Synced, .Error = now.Error, .OperationalMode = now.OperationalMode});
-        storePriorities(*qcn, now);
+                    MalDcbOperationalFlags{.Synced = operational.Synced,
+                                           .Error = operational.Error,
+                                           .OperationalMode = operational.OperationalMode});
+        fillPriorities(*qcn, operational);
     }
     return RM_STATUS_OK;
 }
@@ -64,8 +67,8 @@ RM_STATUS RIZ_CNA_GetQCNParams(HBA_NAME port, CnaQCNParams* params)
         return GetQCNDefaultParams(port, params);
     params->version = 1;
     return findLastFailure({RIZ_CNA_GetQCNSetting(port, &params->administered, CEE_ADMINISTERED),
-                          RIZ_CNA_GetQCNSetting(port, &params->operational, CEE_OPERATIONAL),
-                          RIZ_CNA_GetQCNSetting(port, &params->third, CEE_THIRD)});
+                            RIZ_CNA_GetQCNSetting(port, &params->operational, CEE_OPERATIONAL),
+                            RIZ_CNA_GetQCNSetting(port, &params->third, CEE_THIRD)});
 }
 
 RM_STATUS RIZ_CNA_SetQCNParams(HBA_NAME port, const CnaQCNConfiguration* qcn)

@@ -1,24 +1,26 @@
-// The settings that suit the applications of a port.
+// Recommends DCB settings for the applications that are configured on a port.
 #include <algorithm>
 
 #include "rmapi/cna/dcb/DcbSteps.h"
 
-// Each kind of traffic has a priority of its own.
+// The recommended priority of each protocol, as a bit of a priority bitmap.
 static constexpr uint32_t FCOE = 0x08, ISCSI = 0x10, ROCE = 0x20;
 
-// The first whose kinds all occur is taken.
+// The recommended priority groups. The first row is used whose protocols are all in use.
 static constexpr struct {
-    uint32_t kinds;
-    uint32_t bandwidths[3], memberships[3], unlimited;
-} DIVISIONS[] = {
+    uint32_t protocols;
+    uint32_t bandwidths[3];   // of the first three groups, in percent
+    uint32_t memberships[3];  // the priorities of the first three groups
+    uint32_t unlimited;       // the priorities of group 15, which has no bandwidth limit
+} RECOMMENDED_GROUPS[] = {
     {ISCSI | FCOE, {20, 40, 40}, {0xE7, ISCSI, FCOE}, 0},
     {ISCSI, {50, 50}, {0xEF, ISCSI}, 0},
     {FCOE, {50, 50}, {0xF7, FCOE}, 0},
     {ROCE, {100}, {0xDF}, ROCE},
 };
 
-// 0 for what is not known.
-static uint32_t priorityOf(const MalAppTlvEntry& application)
+// Returns 0 if the protocol of the application is unknown.
+static uint32_t findPriority(const MalAppTlvEntry& application)
 {
     const auto protocol = uint32_t(application.ProtocolID);
     if (protocol != 0 && application.ProtocolSelector == SELECT_BY_PORT_NUMBER)
@@ -28,35 +30,38 @@ static uint32_t priorityOf(const MalAppTlvEntry& application)
     return protocol == ROCE_ETHERTYPE || protocol == ROCE_V2_PORT ? ROCE : 0;
 }
 
-// Without gaps, since an empty entry ends a list. Returns the priorities in use.
-static uint32_t storeKnownApplications(CeeTlv& tlv, std::span<const MalAppTlvEntry> applications)
+// Copies the applications with a known protocol. Leaves no gaps, because an empty entry ends the list. Returns the
+// priorities that these applications use.
+static uint32_t copyKnownApplications(CeeTlv& tlv, std::span<const MalAppTlvEntry> applications)
 {
     uint32_t priorities = 0;
     CeeTlvEntry* next = tlv.entries;
     for (const MalAppTlvEntry& application : applications) {
-        if (const uint32_t priority = priorityOf(application)) {
-            *next++ = {.ProtocolSelector = uint32_t(application.ProtocolSelector),
-                       .ProtocolID = uint32_t(application.ProtocolID),
-                       .PriorityBitMap = priority};
+        if (const uint32_t priority = findPriority(application)) {
+            *next = {.ProtocolSelector = uint32_t(application.ProtocolSelector),
+                     .ProtocolID = uint32_t(application.ProtocolID),
+                     .PriorityBitMap = priority};
+            ++next;
             priorities |= priority;
         }
     }
     return priorities;
 }
 
-static void storeDivision(CnaCeePgSettings& groups, uint32_t kinds)
+static void fillRecommendedGroups(CnaCeePgSettings& groups, uint32_t protocols)
 {
-    const auto* division =
-        std::ranges::find_if(DIVISIONS, [kinds](const auto& one) { return (kinds & one.kinds) == one.kinds; });
-    if (division == std::end(DIVISIONS))
+    const auto* recommended = std::ranges::find_if(
+        RECOMMENDED_GROUPS, [protocols](const auto& row) { return (protocols & row.protocols) == row.protocols; });
+    if (recommended == std::end(RECOMMENDED_GROUPS))
         return;
-    std::ranges::copy(division->bandwidths, groups.Bandwidth);
-    std::ranges::copy(division->memberships, groups.PriorityMembership);
-    groups.PG15PriorityMembership = division->unlimited;
+    std::ranges::copy(recommended->bandwidths, groups.Bandwidth);
+    std::ranges::copy(recommended->memberships, groups.PriorityMembership);
+    groups.PG15PriorityMembership = recommended->unlimited;
 }
 
+// Clears the record of the caller, and reads the applications of the port.
 template <typename Params>
-static RM_STATUS beginDefaults(HBA_NAME port, Params& params, MalAppTlvProps& applications)
+static RM_STATUS clearAndReadApplications(HBA_NAME port, Params& params, MalAppTlvProps& applications)
 {
     params = {};
     int32_t tag = 0;
@@ -69,7 +74,7 @@ RM_STATUS GetCeeDefaultParams(HBA_NAME port, CeeParams* params)
     if (!params)
         return RM_STATUS_ERROR_NULL_BUFFER;
     MalAppTlvProps applications;
-    if (const RM_STATUS failed = beginDefaults(port, *params, applications))
+    if (const RM_STATUS failed = clearAndReadApplications(port, *params, applications))
         return failed;
     params->lldp = {.TxState = 1, .RxState = 1, .SystemDescriptionTLV = 1, .SystemCapabilitiesTLV = 1};
     params->dcbx = {.DCBXState = 1, .DCBXMode = 1};
@@ -77,9 +82,9 @@ RM_STATUS GetCeeDefaultParams(HBA_NAME port, CeeParams* params)
     fillFeature(params->pfcAdministered.feature, CEE_PFC, ALL_DCB_FLAGS_ENABLED);
     fillFeature(params->pgAdministered.feature, CEE_PRIORITY_GROUPS, ALL_DCB_FLAGS_ENABLED);
 
-    const uint32_t priorities = storeKnownApplications(params->tlvAdministered, applications.admin.entries);
+    const uint32_t priorities = copyKnownApplications(params->tlvAdministered, applications.admin.entries);
     params->pfcAdministered.PriorityBitMap = priorities;
-    storeDivision(params->pgAdministered, priorities);
+    fillRecommendedGroups(params->pgAdministered, priorities);
     return RM_STATUS_OK;
 }
 
@@ -88,7 +93,7 @@ RM_STATUS GetQCNDefaultParams(HBA_NAME port, CnaQCNParams* params)
     if (!params)
         return RM_STATUS_ERROR_INVALID_ARG;
     MalAppTlvProps applications;
-    if (const RM_STATUS failed = beginDefaults(port, *params, applications))
+    if (const RM_STATUS failed = clearAndReadApplications(port, *params, applications))
         return failed;
     const bool hasRoce =
         std::ranges::count(applications.admin.entries, int32_t{ROCE_ETHERTYPE}, &MalAppTlvEntry::ProtocolID);

@@ -1,52 +1,60 @@
-// Priority groups.
+// Reads and writes priority groups.
 //
-// The service takes one group at a time, and refuses a priority in two groups or more than 100 percent in all. So each
-// write first clears what it is about to deal out; where that fails, the second pass tells whether it mattered.
+// The management service changes only one group at a time. It refuses a change if a priority would then be in two
+// groups, or if all groups together would have more than 100 percent of the bandwidth. So each write first clears the
+// priorities or bandwidths of all groups, and then sets the new ones. A failure of the first part is ignored: if it
+// matters, the second part fails too.
 #include <algorithm>
 
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/dcb/DcbSteps.h"
 
+// One member of all groups: their priorities, or their bandwidths.
 using Column = int32_t MalPgEntry::*;
 static constexpr Column MEMBERSHIP = &MalPgEntry::PriorityMembership, BANDWIDTH = &MalPgEntry::Bandwidth;
 
-static void load(MalPgAdminProps& half, Column column, const uint32_t* values)
+static void setColumn(MalPgAdminProps& settings, Column column, const uint32_t* values)
 {
-    for (MalPgEntry& group : half.groups)
-        group.*column = int32_t(*values++);
+    for (MalPgEntry& group : settings.groups) {
+        group.*column = int32_t(*values);
+        ++values;
+    }
 }
 
-static void fill(MalPgAdminProps& half, Column column, int32_t value)
+static void fillColumn(MalPgAdminProps& settings, Column column, int32_t value)
 {
-    for (MalPgEntry& group : half.groups)
+    for (MalPgEntry& group : settings.groups)
         group.*column = value;
 }
 
-static void store(uint32_t* values, Column column, std::span<const MalPgEntry> groups)
+static void copyColumn(uint32_t* values, Column column, std::span<const MalPgEntry> groups)
 {
-    for (const MalPgEntry& group : groups)
-        *values++ = uint32_t(group.*column);
+    for (const MalPgEntry& group : groups) {
+        *values = uint32_t(group.*column);
+        ++values;
+    }
 }
 
 namespace {
-// The groups that a port has now.
+// The present groups of a port. The constructor reads and logs them.
 struct PresentGroups : MalPgProps {
     PresentGroups(HBA_NAME port, const void* record, const char* title) : MalPgProps{}
     {
-        if ((status = findDcbPortTag(port, record, tag)))
+        status = findDcbPortTag(port, record, tag);
+        if (status)
             return;
         status = MAL_GetPGProperties(tag, this);
         printMALGetProp(title, status, this);
     }
 
-    // For a change that is not about the unlimited group. That also reads as empty when its lookup has failed, so an
-    // empty one is not written back.
-    MalPgAdminProps toKeep() const
+    // Returns the administered settings, as the start of a change that does not concern group 15. If group 15 has no
+    // priorities, they are marked as unchanged: it is possible that they could not be read.
+    MalPgAdminProps settingsToChange() const
     {
-        MalPgAdminProps half = admin;
-        if (half.PG15PriorityMembership == 0)
-            half.PG15PriorityMembership = MAL_UNCHANGED;
-        return half;
+        MalPgAdminProps settings = admin;
+        if (settings.PG15PriorityMembership == 0)
+            settings.PG15PriorityMembership = MAL_UNCHANGED;
+        return settings;
     }
 
     int32_t tag = 0;
@@ -57,17 +65,17 @@ struct PresentGroups : MalPgProps {
 // ---- Reading
 
 static RM_STATUS readColumn(const PresentGroups& present, Column column, uint32_t* values, uint8_t selector,
-                            RM_STATUS ofUnknownSelector)
+                            RM_STATUS unknownSelectorStatus)
 {
     if (present.status)
         return present.status;
     if (selector > CEE_THIRD)
-        return ofUnknownSelector;
+        return unknownSelectorStatus;
     if (selector == CEE_THIRD) {
         std::fill_n(values, MAL_PRIORITY_GROUPS, 0);
         return RM_STATUS_ERROR_INVALID_ARG;
     }
-    store(values, column, selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups);
+    copyColumn(values, column, selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups);
     return RM_STATUS_OK;
 }
 
@@ -81,9 +89,10 @@ RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t select
     return readColumn({port, shares, "Get PGBandwidth"}, BANDWIDTH, shares, selector, RM_STATUS_ERROR_PARAM_VALUE);
 }
 
-// The first generation works with two groups, whatever it has agreed on: that of its first application, and the rest.
-// False when no group is that of an application; then nothing is stored.
-static bool storeAsTwoGroups(const PresentGroups& present, int32_t priorities, CnaCeePgSettings& groups)
+// The first generation of adapters always works with two groups, whatever was negotiated: one group for the priorities
+// of the first application, and one for all other priorities. Fills these two groups. Returns false and changes nothing
+// if no group has exactly these priorities.
+static bool fillTwoGroups(const PresentGroups& present, int32_t priorities, CnaCeePgSettings& groups)
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;
     bool found = false;
@@ -92,22 +101,23 @@ static bool storeAsTwoGroups(const PresentGroups& present, int32_t priorities, C
         if (priorities == 0 || group.PriorityMembership != priorities)
             continue;
         found = true;
-        const uint32_t partner = i == 0 ? 1 : i - 1;
+        const uint32_t otherGroup = i == 0 ? 1 : i - 1;
         groups.PriorityMembership[i] = priorities;
         groups.Bandwidth[i] = group.Bandwidth;
-        groups.PriorityMembership[partner] = priorities ^ ALL_PRIORITIES;
-        groups.Bandwidth[partner] = ALL_BANDWIDTH - group.Bandwidth;
-        i = std::max(i, partner);
+        groups.PriorityMembership[otherGroup] = priorities ^ ALL_PRIORITIES;
+        groups.Bandwidth[otherGroup] = ALL_BANDWIDTH - group.Bandwidth;
+        i = std::max(i, otherGroup);  // does not look at the other group again
     }
     return found;
 }
 
-template <typename Half>
-static void storeHead(CnaCeePgSettings& groups, const Half& half)
+// Fills everything except the priorities and bandwidths of the eight groups.
+template <typename Settings>
+static void fillCommonSettings(CnaCeePgSettings& groups, const Settings& settings)
 {
-    fillFeature(groups.feature, CEE_PRIORITY_GROUPS, half.flags);
-    groups.NumPGSupported = half.NumPGSupported;
-    groups.PG15PriorityMembership = half.PG15PriorityMembership;
+    fillFeature(groups.feature, CEE_PRIORITY_GROUPS, settings.flags);
+    groups.NumPGSupported = settings.NumPGSupported;
+    groups.PG15PriorityMembership = settings.PG15PriorityMembership;
 }
 
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
@@ -117,32 +127,34 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
     if (!groups)
         return RM_STATUS_ERROR_NULL_BUFFER;
     CeeDcbx dcbx{};
-    const bool negotiates = RIZ_CNA_GetDcbxPortVars(port, &dcbx) != RM_STATUS_OK || dcbx.DCBXState != MAL_DISABLED;
+    const bool usesDcbx = RIZ_CNA_GetDcbxPortVars(port, &dcbx) != RM_STATUS_OK || dcbx.DCBXState != MAL_DISABLED;
     const PresentGroups present(port, groups, "Get PG Setting");
     if (present.status)
         return present.status;
 
-    storeHead(*groups, present.operational);
+    fillCommonSettings(*groups, present.operational);
     const auto& entries = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
     const auto inUse = std::ranges::count_if(
         entries, [](int32_t priorities) { return priorities != 0; }, MEMBERSHIP);
     if (selector == CEE_ADMINISTERED) {
-        storeHead(*groups, present.admin);  // over the outcome, of which the error and the agreement stay
-    } else if (negotiates && inUse != 2 && RizIsBC2(port)) {
+        // Overwrites the operational settings, except the flags `bError` and `bSync`.
+        fillCommonSettings(*groups, present.admin);
+    } else if (usesDcbx && inUse != 2 && RizIsBC2(port)) {
         MalAppTlvProps applications;
         if (const RM_STATUS failed = readApplications(present.tag, applications))
             return failed;
-        if (storeAsTwoGroups(present, applications.operational.entries[0].PriorityBitMap, *groups))
+        if (fillTwoGroups(present, applications.operational.entries[0].PriorityBitMap, *groups))
             return RM_STATUS_OK;
     }
-    store(groups->Bandwidth, BANDWIDTH, entries);
-    store(groups->PriorityMembership, MEMBERSHIP, entries);
+    copyColumn(groups->Bandwidth, BANDWIDTH, entries);
+    copyColumn(groups->PriorityMembership, MEMBERSHIP, entries);
     return RM_STATUS_OK;
 }
 
 // ---- Writing
 
-static int32_t unlimitedGroupFor(HBA_NAME port, uint32_t wanted)
+// Returns the priorities to write to group 15. Returns MAL_UNCHANGED if the port does not have this group.
+static int32_t chooseUnlimitedGroup(HBA_NAME port, uint32_t wanted)
 {
     return hasFeature(port, FEATURE_UNLIMITED_GROUP) ? int32_t(wanted) : MAL_UNCHANGED;
 }
@@ -152,17 +164,17 @@ static RM_STATUS writeMemberships(HBA_NAME port, const uint32_t* bitmaps, bool w
     const PresentGroups present(port, bitmaps, "Get PGBandwidth");
     if (present.status)
         return present.status;
-    MalPgAdminProps cleared{}, wanted = present.toKeep();
+    MalPgAdminProps cleared{}, wanted = present.settingsToChange();
     if (!withUnlimitedGroup && wanted.PG15PriorityMembership == MAL_UNCHANGED)
         cleared.PG15PriorityMembership = MAL_UNCHANGED;
-    fill(cleared, BANDWIDTH, MAL_UNCHANGED);
-    const RM_STATUS ofClearing = MAL_SetPGBandwidths(present.tag, &cleared);
+    fillColumn(cleared, BANDWIDTH, MAL_UNCHANGED);
+    const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);
 
-    load(wanted, MEMBERSHIP, bitmaps);
-    fill(wanted, BANDWIDTH, MAL_UNCHANGED);
+    setColumn(wanted, MEMBERSHIP, bitmaps);
+    fillColumn(wanted, BANDWIDTH, MAL_UNCHANGED);
     if (withUnlimitedGroup)
-        wanted.PG15PriorityMembership = unlimitedGroupFor(port, bitmaps[MAL_PRIORITY_GROUPS]);
-    printMALSetProp("Before Set PGPriority", ofClearing, &wanted);
+        wanted.PG15PriorityMembership = chooseUnlimitedGroup(port, bitmaps[MAL_PRIORITY_GROUPS]);
+    printMALSetProp("Before Set PGPriority", clearStatus, &wanted);
     const RM_STATUS status = MAL_SetPGPriorities(present.tag, &wanted);
     printMALSetProp("After Set PGPriority", status, &wanted);
     return status;
@@ -191,10 +203,10 @@ RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
     const PresentGroups present(port, shares, "Get PGBandwidth");
     if (present.status)
         return present.status;
-    MalPgAdminProps wanted = present.toKeep();
-    fill(wanted, BANDWIDTH, 0);
+    MalPgAdminProps wanted = present.settingsToChange();
+    fillColumn(wanted, BANDWIDTH, 0);
     writeBandwidths(present.tag, wanted);
-    load(wanted, BANDWIDTH, shares);
+    setColumn(wanted, BANDWIDTH, shares);
     return writeBandwidths(present.tag, wanted);
 }
 
@@ -203,14 +215,14 @@ RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
     int32_t tag = 0;
     if (const RM_STATUS failed = findDcbPortTag(port, groups, tag))
         return failed;
-    const int32_t unlimited = unlimitedGroupFor(port, groups->PG15PriorityMembership);
+    const int32_t unlimited = chooseUnlimitedGroup(port, groups->PG15PriorityMembership);
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
-    const RM_STATUS ofClearing = MAL_SetPGBandwidths(tag, &wanted);
+    const RM_STATUS clearStatus = MAL_SetPGBandwidths(tag, &wanted);
 
-    load(wanted, BANDWIDTH, groups->Bandwidth);
-    load(wanted, MEMBERSHIP, groups->PriorityMembership);
+    setColumn(wanted, BANDWIDTH, groups->Bandwidth);
+    setColumn(wanted, MEMBERSHIP, groups->PriorityMembership);
     wanted.PG15PriorityMembership = unlimited;
-    printMALSetProp("Before Set PG Setting", ofClearing, &wanted);
+    printMALSetProp("Before Set PG Setting", clearStatus, &wanted);
     const RM_STATUS status = findLastFailure({MAL_SetPGPriorities(tag, &wanted), MAL_SetPGProperties(tag, &wanted)});
     printMALSetProp("After Set PG Setting", status, &wanted);
     return status;

@@ -2,8 +2,8 @@
 
 #include "rmapi/cna/LogLine.h"
 
-// False when nothing is to be logged.
-static bool begin(const char* title, RM_STATUS status)
+// Logs the title and the status. Returns false if TRACE_DETAIL is not enabled: then the caller must not log anything.
+static bool logHeading(const char* title, RM_STATUS status)
 {
     if (!tracing(TRACE_DETAIL))
         return false;
@@ -12,45 +12,45 @@ static bool begin(const char* title, RM_STATUS status)
     return true;
 }
 
-static void logNumbers(std::initializer_list<MalFlag> numbers, const char* sign = "=")
+static void logNumbers(std::initializer_list<MalFlag> numbers, const char* separator = "=")
 {
     for (const MalFlag& number : numbers)
-        logLine("%s%s%d", number.name, sign, number.value);
+        logLine("%s%s%d", number.name, separator, number.value);
 }
 
 static constexpr char ADMIN[] = "Admin\n=====\nAdvertise", OPERATIONAL[] = "Operational\n===========\nAdvertise";
 
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
 {
-    if (begin(title, status))
+    if (logHeading(title, status))
         logNumbers({ROWS(lldp, TxState, RxState, PortDescriptionTLV, SystemCapabilitiesTLV, SystemDescriptionTLV,
                          SystemNameTLV)});
 }
 
 void printMALDCBX(const char* title, RM_STATUS status, const MalDcbxPortVars* dcbx)
 {
-    if (begin(title, status))
+    if (logHeading(title, status))
         logNumbers({ROWS(dcbx, DCBXMode, DCBXState, MaxVersion, OperatingVersion)});
 }
 
 void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps* pfc)
 {
-    if (!begin(title, status))
+    if (!logHeading(title, status))
         return;
-    const MalDcbAdminFlags* wishes = &pfc->admin.flags;
-    logNumbers({{ADMIN, wishes->Advertise}, ROWS(wishes, Enabled)});
+    const MalDcbAdminFlags* adminFlags = &pfc->admin.flags;
+    logNumbers({{ADMIN, adminFlags->Advertise}, ROWS(adminFlags, Enabled)});
     logLine("PriorityBitMap=0x%X", pfc->admin.PriorityBitMap);
-    logNumbers({ROWS(wishes, Willing)});
+    logNumbers({ROWS(adminFlags, Willing)});
 
-    const MalDcbOperationalFlags* outcome = &pfc->operational.flags;
-    logNumbers({{OPERATIONAL, outcome->Advertise}, {"Enabled", outcome->OperationalMode}});
+    const MalDcbOperationalFlags* operationalFlags = &pfc->operational.flags;
+    logNumbers({{OPERATIONAL, operationalFlags->Advertise}, {"Enabled", operationalFlags->OperationalMode}});
     logLine("PriorityBitMap=0x%X", pfc->operational.PriorityBitMap);
-    logNumbers({ROWS(outcome, Willing, Error, Synced)});
+    logNumbers({ROWS(operationalFlags, Willing, Error, Synced)});
 }
 
 void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 {
-    if (!begin(title, status))
+    if (!logHeading(title, status))
         return;
     logNumbers({{ADMIN, qcn->admin.Advertise}, ROWS(&qcn->admin, Enabled)});
     logLine("CNPVBitMap=0x%X", qcn->admin.CNPVBitMap);
@@ -72,20 +72,20 @@ static void logFlags(const MalDcbOperationalFlags& flags)
         " = ");
 }
 
-template <typename Half>
-static void logGroups(const Half& half)
+template <typename Settings>
+static void logGroups(const Settings& settings)
 {
-    logFlags(half.flags);
+    logFlags(settings.flags);
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i) {
-        logLine("PG %d\n=====\nBandwidth = %d", i, half.groups[i].Bandwidth);
-        logLine("PG ID = %d", half.groups[i].id);
-        logLine("PriorityMembership = 0x%X", half.groups[i].PriorityMembership);
+        logLine("PG %d\n=====\nBandwidth = %d", i, settings.groups[i].Bandwidth);
+        logLine("PG ID = %d", settings.groups[i].id);
+        logLine("PriorityMembership = 0x%X", settings.groups[i].PriorityMembership);
     }
 }
 
 void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* groups)
 {
-    if (!begin(title, status))
+    if (!logHeading(title, status))
         return;
     logGroups(groups->admin);
     logGroups(groups->operational);
@@ -93,15 +93,15 @@ void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* grou
 
 void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps* groups)
 {
-    if (begin(title, status))
+    if (logHeading(title, status))
         logGroups(*groups);
 }
 
-template <typename Half>
-static void logFirstApplication(const Half& half)
+template <typename Settings>
+static void logFirstApplication(const Settings& settings)
 {
-    const MalAppTlvEntry* first = half.entries;
-    logFlags(half.flags);
+    const MalAppTlvEntry* first = settings.entries;
+    logFlags(settings.flags);
     logLine("Entry %d\n========\nOUI = %d", 0, first->OUI);
     logLine("PriorityBitMap = 0x%X", first->PriorityBitMap);
     logNumbers({ROWS(first, ProtocolID, ProtocolSelector)}, " = ");
@@ -109,7 +109,7 @@ static void logFirstApplication(const Half& half)
 
 void printMALTLVProp(const char* title, RM_STATUS status, const MalAppTlvProps* applications)
 {
-    if (!begin(title, status))
+    if (!logHeading(title, status))
         return;
     logFirstApplication(applications->admin);
     logFirstApplication(applications->operational);

@@ -1,4 +1,4 @@
-// The service's DCB records in the log, under TRACE_DETAIL.
+// Writes DCB records of the management service to the log if TRACE_DETAIL is enabled.
 #pragma once
 
 #include "rmapi/cna/dcb/MalDcb.h"
@@ -9,4 +9,5 @@ RM_API void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFl
 RM_API void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn);
 RM_API void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* groups);
 RM_API void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps* groups);
-RM_API void printMALTLVProp(const char* title, RM_STATUS status, const MalAppTlvProps* applications);  // the first ones
+// Writes only the first administered and the first operational application.
+RM_API void printMALTLVProp(const char* title, RM_STATUS status, const MalAppTlvProps* applications);

@@ -2,22 +2,27 @@
 
 #include "rmapi/cna/mal/MalActions.h"
 
-// ---- What the features have in common
+// ---- The nodes and flags of a feature
 
 namespace {
 
-// The settings of a feature. None is read or written unless all are there.
+// Finds the nodes with the settings of a feature. status() returns a failure if one of them is missing: then no setting
+// is read or written.
 struct Settings {
     Settings(int32_t port, const char* feature, const char* adminName, const char* operationalName)
         : parent(MalNode(port) / "DCBX" / feature),
           admin(parent / adminName),
-          operational(after(admin, operationalName))
+          operational(findAfter(admin, operationalName))
     {
     }
 
-    MalNode after(const MalNode& former, const char* name) const { return former.status() ? former : parent / name; }
+    // Finds a node, but only if the former node was found. Otherwise returns the former node with its failure.
+    MalNode findAfter(const MalNode& former, const char* name) const
+    {
+        return former.status() ? former : parent / name;
+    }
     RM_STATUS status() const { return operational.status(); }
-    RM_STATUS tell(int32_t* adminTag, int32_t* operationalTag) const
+    RM_STATUS copyTags(int32_t* adminTag, int32_t* operationalTag) const
     {
         if (status() == RM_STATUS_OK) {
             *adminTag = admin.tag();
@@ -42,7 +47,7 @@ static RM_STATUS readFlags(const MalNode& node, MalDcbOperationalFlags& flags)
 }
 
 template <typename Flags>
-static RM_STATUS writeWishes(const MalNode& admin, const Flags& flags)
+static RM_STATUS writeAdminFlags(const MalNode& admin, const Flags& flags)
 {
     return writeFlags(admin, MAL_YES_NO, {ROWS(&flags, Enabled, Advertise, Willing)});
 }
@@ -51,7 +56,7 @@ static RM_STATUS writeWishes(const MalNode& admin, const Flags& flags)
 
 static constexpr MalFlagWords ON_OFF = {"enabled", "disabled"};
 
-static MalNode lldpOf(int32_t port)
+static MalNode findLldpNode(int32_t port)
 {
     return MalNode(port) / "LLDP" / "LocalConfiguration";
 }
@@ -61,56 +66,56 @@ static MalNode lldpOf(int32_t port)
 
 RM_STATUS MAL_GetLldpProperties(int32_t port, MalLldpProps* lldp)
 {
-    return readGroup(lldpOf(port), {{MAL_FLAGS, {LLDP_ROWS(lldp)}}});
+    return readGroup(findLldpNode(port), {{MAL_FLAGS, {LLDP_ROWS(lldp)}}});
 }
 
 RM_STATUS MAL_SetLldpProperties(int32_t port, const MalLldpProps* lldp)
 {
-    return writeFlags(lldpOf(port), ON_OFF, {LLDP_ROWS(lldp)});
+    return writeFlags(findLldpNode(port), ON_OFF, {LLDP_ROWS(lldp)});
 }
 
-static MalNode portVarsOf(int32_t port)
+static MalNode findPortVarsNode(int32_t port)
 {
     return MalNode(port) / "DCBX" / "DCBXPortVars";
 }
 
 RM_STATUS MAL_GetDcbxPortVars(int32_t port, MalDcbxPortVars* dcbx)
 {
-    return readGroup(portVarsOf(port), {{MAL_INTEGERS, {ROWS(dcbx, MaxVersion, OperatingVersion)}},
-                                        {MAL_FLAGS, {ROWS(dcbx, DCBXMode, DCBXState)}}});
+    return readGroup(findPortVarsNode(port), {{MAL_INTEGERS, {ROWS(dcbx, MaxVersion, OperatingVersion)}},
+                                              {MAL_FLAGS, {ROWS(dcbx, DCBXMode, DCBXState)}}});
 }
 
 RM_STATUS MAL_SetDcbxPortVars(int32_t port, const MalDcbxPortVars* dcbx)
 {
-    const MalNode node = portVarsOf(port);
+    const MalNode node = findPortVarsNode(port);
     if (const RM_STATUS failed = writeFlags(node, {"CEE", "CIN"}, {ROWS(dcbx, DCBXMode)}))
         return failed;
     return writeFlags(node, ON_OFF, {ROWS(dcbx, DCBXState)});
 }
 
-// ---- Flow control by priority
+// ---- Priority flow control (PFC)
 
-static Settings pfcOf(int32_t port)
+static Settings findPfcSettings(int32_t port)
 {
     return {port, "PFC", "AdministratorPFCSetting", "OperationalPFCSettings"};
 }
 
 RM_STATUS MAL_GetTags_PFC(int32_t port, int32_t* admin, int32_t* operational)
 {
-    return pfcOf(port).tell(admin, operational);
+    return findPfcSettings(port).copyTags(admin, operational);
 }
 
-template <typename Half>
-static RM_STATUS readFlowControl(const MalNode& node, Half& half)
+template <typename Values>
+static RM_STATUS readFlowControl(const MalNode& node, Values& values)
 {
-    const RM_STATUS status = readGroup(node, {{MAL_HEX, {ROWS(&half, PriorityBitMap)}}});
-    return status ? status : readFlags(node, half.flags);
+    const RM_STATUS status = readGroup(node, {{MAL_HEX, {ROWS(&values, PriorityBitMap)}}});
+    return status ? status : readFlags(node, values.flags);
 }
 
 RM_STATUS MAL_GetPfcProperties(int32_t port, MalPriorityFlowProps* pfc)
 {
     pfc->operational.PriorityBitMap = -1;
-    const Settings settings = pfcOf(port);
+    const Settings settings = findPfcSettings(port);
     if (const RM_STATUS failed = settings.status() ? settings.status() : readFlowControl(settings.admin, pfc->admin))
         return failed;
     return readFlowControl(settings.operational, pfc->operational);
@@ -118,49 +123,51 @@ RM_STATUS MAL_GetPfcProperties(int32_t port, MalPriorityFlowProps* pfc)
 
 RM_STATUS MAL_SetPfcProperties(int32_t port, const MalPriorityFlowProps* pfc)
 {
-    const Settings settings = pfcOf(port);
+    const Settings settings = findPfcSettings(port);
     if (settings.status())
         return settings.status();
     if (pfc->admin.PriorityBitMap != MAL_UNCHANGED)
         if (const RM_STATUS failed = settings.admin.set("PriorityBitMap", malHexText(pfc->admin.PriorityBitMap)))
             return failed;
-    return writeWishes(settings.admin, pfc->admin.flags);
+    return writeAdminFlags(settings.admin, pfc->admin.flags);
 }
 
 // ---- Priority groups
 
 static constexpr char GROUP[] = "PG", UNLIMITED_GROUP[] = "PG15PriorityMembership";
 
-static Settings groupsOf(int32_t port)
+static Settings findGroupSettings(int32_t port)
 {
     return {port, "PriorityGroups", "AdministratorPGSetting", "OperationalPGSettings"};
 }
 
 RM_STATUS MAL_GetTags_PGSettings(int32_t port, int32_t* admin, int32_t* operational)
 {
-    return groupsOf(port).tell(admin, operational);
+    return findGroupSettings(port).copyTags(admin, operational);
 }
 
-// A port that tells 0 has them all.
-static int32_t countOfGroups(const MalNode& setting, int32_t unreadable)
+// Reads how many groups the port supports. 0 means that it supports all groups. Returns `defaultCount` if the number
+// cannot be read.
+static int32_t readGroupCount(const MalNode& setting, int32_t defaultCount)
 {
     int32_t count = 0;
     if (readGroup(setting, {{MAL_INTEGERS, {{"NumPGSupported", count}}}}))
-        return unreadable;
+        return defaultCount;
     return count ? count : int32_t{MAL_PRIORITY_GROUPS};
 }
 
 template <typename Flags>
-static RM_STATUS readGroups(const MalNode& setting, MalPgSettings<Flags>& half)
+static RM_STATUS readGroups(const MalNode& setting, MalPgSettings<Flags>& values)
 {
-    RM_STATUS status = readFlags(setting, half.flags);
+    RM_STATUS status = readFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status = readGroup(setting.findInstance(GROUP, i), {{MAL_INTEGERS, {ROWS(&half.groups[i], Bandwidth)}},
-                                                        {MAL_HEX, {ROWS(&half.groups[i], PriorityMembership)}}});
+        status = readGroup(setting.findInstance(GROUP, i), {{MAL_INTEGERS, {ROWS(&values.groups[i], Bandwidth)}},
+                                                            {MAL_HEX, {ROWS(&values.groups[i], PriorityMembership)}}});
     return status;
 }
 
-// Not every port has that group.
+// Reads the priorities of group 15, which has no bandwidth limit. Not every port has this group: a missing group has no
+// priorities.
 static RM_STATUS readUnlimitedGroup(const MalNode& setting, int32_t& priorities)
 {
     const MalNode property = setting.find(UNLIMITED_GROUP, MAL_PROPERTY);
@@ -173,27 +180,29 @@ static RM_STATUS readUnlimitedGroup(const MalNode& setting, int32_t& priorities)
 
 RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups)
 {
-    const Settings settings = groupsOf(port);
+    const Settings settings = findGroupSettings(port);
     if (settings.status())
         return settings.status();
-    groups->operational.NumPGSupported = countOfGroups(settings.operational, 0);
-    groups->admin.NumPGSupported = countOfGroups(settings.admin, MAL_PRIORITY_GROUPS);
+    groups->operational.NumPGSupported = readGroupCount(settings.operational, 0);
+    groups->admin.NumPGSupported = readGroupCount(settings.admin, MAL_PRIORITY_GROUPS);
     if (const RM_STATUS failed = readGroups(settings.admin, groups->admin))
         return failed;
     if (const RM_STATUS failed = readGroups(settings.operational, groups->operational))
         return failed;
-    const RM_STATUS former = readUnlimitedGroup(settings.operational, groups->operational.PG15PriorityMembership);
-    const RM_STATUS latter = readUnlimitedGroup(settings.admin, groups->admin.PG15PriorityMembership);
-    return latter ? latter : former;
+    const RM_STATUS operationalStatus =
+        readUnlimitedGroup(settings.operational, groups->operational.PG15PriorityMembership);
+    const RM_STATUS adminStatus = readUnlimitedGroup(settings.admin, groups->admin.PG15PriorityMembership);
+    return adminStatus ? adminStatus : operationalStatus;
 }
 
 RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups)
 {
-    const Settings settings = groupsOf(port);
-    return settings.status() ? settings.status() : writeWishes(settings.admin, groups->flags);
+    const Settings settings = findGroupSettings(port);
+    return settings.status() ? settings.status() : writeAdminFlags(settings.admin, groups->flags);
 }
 
-static RM_STATUS readUnlessGiven(const MalNode& group, MalPropertyKind kind, const char* property, int32_t& value)
+// Reads the present value if `value` is MAL_UNCHANGED.
+static RM_STATUS readIfUnchanged(const MalNode& group, MalPropertyKind kind, const char* property, int32_t& value)
 {
     if (value != MAL_UNCHANGED)
         return RM_STATUS_OK;
@@ -201,26 +210,27 @@ static RM_STATUS readUnlessGiven(const MalNode& group, MalPropertyKind kind, con
     return readGroup(group, {{kind, {{property, value}}}});
 }
 
-// The action takes both values, also one that is to stay.
+// The action always sets both values of a group. So the present value is sent for a value that must not change.
 static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
 {
-    if (const RM_STATUS failed = readUnlessGiven(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
+    if (const RM_STATUS failed = readIfUnchanged(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
         return failed;
-    if (const RM_STATUS failed = readUnlessGiven(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
+    if (const RM_STATUS failed = readIfUnchanged(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
         return failed;
     return MalAction(group, "ConfigurePGSettings").run({malHexText(entry.PriorityMembership), entry.Bandwidth});
 }
 
 RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
 {
-    const Settings settings = groupsOf(port);
+    const Settings settings = findGroupSettings(port);
     RM_STATUS status = settings.status();
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
         status = writeGroup(settings.admin.findInstance(GROUP, i), groups->groups[i]);
     if (status || groups->PG15PriorityMembership == MAL_UNCHANGED)
         return status;
     const MalNode property = settings.admin.find(UNLIMITED_GROUP, MAL_PROPERTY);
-    if (property.status() && groups->PG15PriorityMembership == 0)  // a port without that group has none in it
+    if (property.status() &&
+        groups->PG15PriorityMembership == 0)  // the port does not have group 15, and does not need it
         return RM_STATUS_OK;
     return settings.admin.set(property, std::to_string(groups->PG15PriorityMembership));
 }
@@ -236,7 +246,7 @@ namespace {
 struct QcnSettings : Settings {
     explicit QcnSettings(int32_t port)
         : Settings(port, "QCN", "AdministratorQCNSetting", "OperationalQCNSettings"),
-          peer(after(operational, "PeerQCNSetting"))
+          peer(findAfter(operational, "PeerQCNSetting"))
     {
     }
 
@@ -250,7 +260,7 @@ RM_STATUS MAL_GetTags_QCN(int32_t port, int32_t* admin, int32_t* operational, in
     if (settings.peer.status())
         return settings.peer.status();
     *peer = settings.peer.tag();
-    return settings.tell(admin, operational);
+    return settings.copyTags(admin, operational);
 }
 
 RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn)
@@ -273,35 +283,35 @@ RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn)
 RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn)
 {
     const QcnSettings settings(port);
-    return settings.peer.status() ? settings.peer.status() : writeWishes(settings.admin, qcn->admin);
+    return settings.peer.status() ? settings.peer.status() : writeAdminFlags(settings.admin, qcn->admin);
 }
 
 // ---- Applications
 
 static constexpr char APPLICATION[] = "ApplicationTLV", CONFIGURED_APPLICATIONS[] = "AdministratorTLVSetting";
 
-static MalNode applicationsOf(int32_t port)
+static MalNode findApplicationsNode(int32_t port)
 {
     return MalNode(port) / "DCBX" / "ApplicationTLVGroups";
 }
 
-template <typename Half>
-static RM_STATUS readApplications(const MalNode& setting, Half& half)
+template <typename Values>
+static RM_STATUS readApplications(const MalNode& setting, Values& values)
 {
-    RM_STATUS status = readFlags(setting, half.flags);
+    RM_STATUS status = readFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_MAX_APP_TLVS; ++i) {
         const MalNode node = setting.findInstance(APPLICATION, i);
         if (node.status())
             break;
         status =
-            readGroup(node, {{MAL_HEX, {ROWS(&half.entries[i], OUI, PriorityBitMap, ProtocolID, ProtocolSelector)}}});
+            readGroup(node, {{MAL_HEX, {ROWS(&values.entries[i], OUI, PriorityBitMap, ProtocolID, ProtocolSelector)}}});
     }
     return status;
 }
 
 RM_STATUS MAL_GetAppTlvProperties(int32_t port, MalAppTlvProps* applications)
 {
-    const MalNode node = applicationsOf(port);
+    const MalNode node = findApplicationsNode(port);
     if (const RM_STATUS failed = readApplications(node / CONFIGURED_APPLICATIONS, applications->admin))
         return failed;
     return readApplications(node / "OperationalTLVSettings", applications->operational);
@@ -309,18 +319,19 @@ RM_STATUS MAL_GetAppTlvProperties(int32_t port, MalAppTlvProps* applications)
 
 RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applications)
 {
-    return writeFlags(applicationsOf(port) / CONFIGURED_APPLICATIONS, MAL_YES_NO,
+    return writeFlags(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, MAL_YES_NO,
                       {ROWS(&applications->admin.flags, Advertise, Enabled, Willing)});
 }
 
 RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)
 {
-    return MalAction(applicationsOf(port) / CONFIGURED_APPLICATIONS, "AddApplicationTLV")
+    return MalAction(findApplicationsNode(port) / CONFIGURED_APPLICATIONS, "AddApplicationTLV")
         .run({application->ProtocolSelector, application->ProtocolID, application->PriorityBitMap, MalArgument()});
 }
 
-// From a listing, since a lookup that fails does not tell that nothing is there.
-static RM_STATUS checkNoneLeft(const MalNode& setting)
+// Returns RM_STATUS_ERROR_MAL if the port still has an application. Lists the children of the node, because a failed
+// search for an application does not prove that there is none.
+static RM_STATUS checkAllDeleted(const MalNode& setting)
 {
     std::vector<int32_t> tags;
     if (const RM_STATUS failed = setting.listChildTags(APPLICATION, tags))
@@ -337,13 +348,13 @@ static RM_STATUS checkNoneLeft(const MalNode& setting)
 
 RM_STATUS MAL_DelAppTlv(int32_t port)
 {
-    const MalNode setting = applicationsOf(port) / CONFIGURED_APPLICATIONS;
+    const MalNode setting = findApplicationsNode(port) / CONFIGURED_APPLICATIONS;
     const MalAction remove(setting, "DeleteApplicationTLV");
     if (remove.status())
         return remove.status();
     for (int32_t index = MAL_MAX_APP_TLVS - 1; index >= 0; --index)
-        remove.run({index}, {.rawStatus = true});  // refused for each place that is empty
-    return checkNoneLeft(setting);
+        remove.run({index}, {.rawStatus = true});  // fails if there is no application with this index
+    return checkAllDeleted(setting);
 }
 
 RM_STATUS MAL_GetTlvProperties()

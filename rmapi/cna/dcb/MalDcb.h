@@ -1,7 +1,9 @@
-// Data centre bridging as the management service knows it, by the tag of a port's configuration node.
+// Reads and writes the settings for data centre bridging (DCB) in the management service. The parameter `port` is the
+// tag of a port's configuration node.
 //
-// Flags are MalState. In what is written, MAL_UNCHANGED leaves a flag, a bitmap or a bandwidth as it is, and a flag
-// that is none of the three is 21; what was written before it stays. A read leaves alone what it does not fill.
+// All flags are values of MalState. When settings are written, MAL_UNCHANGED keeps the present flag, bitmap or
+// bandwidth. An invalid flag returns RM_STATUS_ERROR_PARAM_VALUE. Values that were written before it are not rolled
+// back.
 #pragma once
 
 #include "rmapi/cna/mal/MalRows.h"
@@ -9,17 +11,17 @@
 constexpr uint32_t MAL_PRIORITY_GROUPS = 8;
 constexpr uint32_t MAL_MAX_APP_TLVS = 15;
 
-// What the administrator wants of a feature.
+// The flags of a feature that the administrator has set.
 struct MalDcbAdminFlags {
     int32_t Willing;
     int32_t Advertise;
     int32_t Enabled;
 };
 
-// What has become of it with the link partner.
+// The flags of a feature that result from the negotiation with the link partner.
 struct MalDcbOperationalFlags {
-    int32_t Willing;  // never filled; as the next
-    int32_t Advertise;
+    int32_t Willing;    // never filled
+    int32_t Advertise;  // never filled
     int32_t Synced;
     int32_t Error;
     int32_t OperationalMode;
@@ -37,9 +39,9 @@ struct MalLldpProps {
 };
 
 struct MalDcbxPortVars {
-    int32_t OperatingVersion;  // not written; as the next
-    int32_t MaxVersion;
-    int32_t DCBXMode;  // 1 CEE, 0 CIN
+    int32_t OperatingVersion;  // read-only
+    int32_t MaxVersion;        // read-only
+    int32_t DCBXMode;          // 1: CEE, 0: CIN
     int32_t DCBXState;
 };
 
@@ -48,7 +50,7 @@ RM_API RM_STATUS MAL_SetLldpProperties(int32_t port, const MalLldpProps* lldp);
 RM_API RM_STATUS MAL_GetDcbxPortVars(int32_t port, MalDcbxPortVars* dcbx);
 RM_API RM_STATUS MAL_SetDcbxPortVars(int32_t port, const MalDcbxPortVars* dcbx);
 
-// ---- Flow control by priority
+// ---- Priority flow control (PFC)
 
 struct MalPriorityFlowProps {
     struct {
@@ -57,7 +59,7 @@ struct MalPriorityFlowProps {
     } admin;
     struct {
         MalDcbOperationalFlags flags;
-        int32_t PriorityBitMap;  // -1 when the read does not get so far
+        int32_t PriorityBitMap;  // -1 if an earlier read failed
     } operational;
 };
 
@@ -78,7 +80,7 @@ struct MalPgSettings {
     MalPgEntry groups[MAL_PRIORITY_GROUPS];
     Flags flags;
     int32_t NumPGSupported;
-    int32_t PG15PriorityMembership;  // 0 on a port without that group
+    int32_t PG15PriorityMembership;  // 0 if the port does not have group 15
 };
 using MalPgAdminProps = MalPgSettings<MalDcbAdminFlags>;
 
@@ -90,8 +92,9 @@ static_assert(sizeof(MalPgProps) == 60 * 4);
 
 RM_API RM_STATUS MAL_GetTags_PGSettings(int32_t port, int32_t* admin, int32_t* operational);
 RM_API RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups);
-RM_API RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups);  // the flags
-// Both write memberships and bandwidths, one group after the other.
+// Writes only the flags.
+RM_API RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups);
+// The next two functions do the same: they write the priorities and the bandwidth of one group after the other.
 RM_API RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups);
 RM_API RM_STATUS MAL_SetPGBandwidths(int32_t port, const MalPgAdminProps* groups);
 
@@ -124,7 +127,8 @@ struct MalQcnProps {
 
 RM_API RM_STATUS MAL_GetTags_QCN(int32_t port, int32_t* admin, int32_t* operational, int32_t* peer);
 RM_API RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn);
-RM_API RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn);  // the flags
+// Writes only the flags.
+RM_API RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn);
 
 // ---- Applications
 
@@ -132,7 +136,7 @@ struct MalAppTlvEntry {
     int32_t ProtocolSelector;
     int32_t ProtocolID;
     int32_t PriorityBitMap;
-    int32_t OUI;  // not sent
+    int32_t OUI;  // read-only
 };
 using MalAppTlvAdd = MalAppTlvEntry;
 
@@ -149,8 +153,10 @@ struct MalAppTlvProps {
 static_assert(sizeof(MalAppTlvProps) == 128 * 4);
 
 RM_API RM_STATUS MAL_GetAppTlvProperties(int32_t port, MalAppTlvProps* applications);
-RM_API RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applications);  // the flags
+// Writes only the flags.
+RM_API RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applications);
 RM_API RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application);
-RM_API RM_STATUS MAL_DelAppTlv(int32_t port);  // all of them; 114: one is left
-RM_API RM_STATUS MAL_GetTlvProperties();       // 2; as the next
-RM_API RM_STATUS MAL_SetTlvProperties();
+// Deletes all applications. Returns RM_STATUS_ERROR_MAL if an application could not be deleted.
+RM_API RM_STATUS MAL_DelAppTlv(int32_t port);
+RM_API RM_STATUS MAL_GetTlvProperties();  // not supported
+RM_API RM_STATUS MAL_SetTlvProperties();  // not supported
