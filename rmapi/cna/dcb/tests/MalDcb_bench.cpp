@@ -1,5 +1,5 @@
-// With a service that takes 1 ms for each call, eight threads that read a port's DCB settings need at most twice the
-// time of one: compare the times of a round.
+// Measures how long one thread and eight threads need to read the DCB settings of a port. Each call to the management
+// service takes 1 ms. The eight threads should need at most twice the time of the single thread.
 #include <benchmark/benchmark.h>
 
 #include <thread>
@@ -23,7 +23,7 @@ static void DcbReadsSideBySide(benchmark::State& state)
 {
     TestService service;
     service.recordRequests(false);
-    service.injectFault({.status = 0, .delayMs = 1});
+    service.injectFault({.status = MAL_SUCCESS, .delayMs = 1});
     const int32_t port = service.tag(converged::PORT);
     for (auto _ : state) {
         std::vector<std::jthread> readers;
