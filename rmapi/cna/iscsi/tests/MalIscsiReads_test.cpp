@@ -1,4 +1,5 @@
-// What the reads of an iSCSI function give when the service tells less, is busy, or is not there.
+// Tests what the functions that read iSCSI settings return if properties are missing, the adapter is busy, or the
+// management service does not run.
 #include "rmapi/cna/iscsi/MalInitiator.h"
 #include "rmapi/cna/iscsi/MalNetwork.h"
 #include "rmapi/cna/iscsi/MalTargets.h"
@@ -8,16 +9,18 @@ using namespace converged;
 
 namespace {
 
-using Properties = std::set<std::string>;
+using PropertyNames = std::set<std::string>;
 
+// Calls a function that reads one record. Returns the status, and drops the record.
 template <typename Record>
-RM_STATUS into(RM_STATUS (*read)(int32_t, Record*), int32_t node)
+RM_STATUS readStatus(RM_STATUS (*read)(int32_t, Record*), int32_t node)
 {
     return read(node, std::make_unique<Record>().get());
 }
 
+// Calls a function that reads a list. Returns the status, and drops the list.
 template <typename Entry>
-RM_STATUS into(RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t node)
+RM_STATUS readStatus(RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t node)
 {
     uint32_t count = MAL_MAX_SEND_TARGET_PORTALS;
     return read(node, &count, std::vector<Entry>(count).data());
@@ -28,22 +31,24 @@ protected:
     struct Read {
         const char* name;
         std::function<RM_STATUS()> run;
-        Properties optional = {};  // it does without them
-        Properties ignored = {};   // even when the adapter is busy
+        PropertyNames optional = {};  // the read succeeds without them, but fails if the adapter is busy
+        PropertyNames ignored = {};   // the read succeeds without them, and also if the adapter is busy
     };
 
-    Read of(const char* name, auto read, const std::string& path, Properties optional = {}, Properties ignored = {})
+    Read makeRead(const char* name, auto read, const std::string& path, PropertyNames optional = {},
+                  PropertyNames ignored = {})
     {
-        return {name, [read, node = tag(path)] { return into(read, node); }, optional, ignored};
+        return {name, [read, node = tag(path)] { return readStatus(read, node); }, optional, ignored};
     }
 
-    Properties readBy(const Read& read)
+    // Runs `read` without a fault, and returns the names of the properties that it requests.
+    PropertyNames requestedProperties(const Read& read)
     {
         constexpr std::string_view GET = "get ";
         service.removeAllFaults();
         service.clearCalls();
-        EXPECT_EQ(read.run(), 0u);
-        Properties names;
+        EXPECT_EQ(read.run(), RM_STATUS_OK);
+        PropertyNames names;
         for (const sim::Call& call : service.calls())
             if (call.name.starts_with(GET))
                 names.insert(call.name.substr(GET.size()));
@@ -53,47 +58,52 @@ protected:
 
     const std::string initiator = INITIATOR, target = initiator + "/Target2";
     const std::vector<Read> reads = {
-        of("function", MAL_GetiSCSIPhysicalProperties, ISCSI, {"iSCSIBIOSEnable"}, {"vNICEnabled"}),
-        of("initiator", MAL_GetiSCSILogicalProperties, initiator, {"Enabled"},
-           {"MinBitsPerSecond", "MaxBitsPerSecond", "MaxBytesPerSecond", "MaxIosPerSecond"}),
-        of("statistics", MAL_GetiSCSIStatistics, ISCSI),
-        of("interface", MAL_GetiSCSINicConfigProperties, ISCSI, {"LogicalLinkStatus", "PortSpeed", "PortMaxSpeed"},
-           {"MACAddress", "PermanentMACAddress"}),
-        of("addresses", MAL_GetTcpIpConfig, ISCSI, {"DHCPEnabled", "VLANEnabled"}),
-        of("neighbours", MAL_GetArpTable, ISCSI, {}, {"MACAddress"}),
-        of("routes", MAL_GetRouteTable, ISCSI),
-        of("name servers", MAL_GetiSNSProperties, initiator, {"iSNSEnabled"}),
-        of("portals", MAL_GetSendTargetPortals, initiator),
-        of("portal", MAL_GetSendTargetPortalProperties, initiator + "/Discovery/SendTargetPortal1"),
-        of("target", MAL_GetTargetProperties, target, {}, {"TargetAlias"}),
-        of("session", MAL_GetSessionProperties, target + "/Session0", {"Persistent"},
-           {"SessionDirection", "SessionTargetAlias", "CmdPdus", "RspPdus", "CxnTimeoutErrors", "DigestErrors",
-            "RxDataOctetsHigh", "TxDataOctetsHigh"}),
-        of("LUN", MAL_GetLunProperties, target + "/LUN3", {"LUNSize", "BlockSize"}),
+        makeRead("function", MAL_GetiSCSIPhysicalProperties, ISCSI, {"iSCSIBIOSEnable"}, {"vNICEnabled"}),
+        makeRead("initiator", MAL_GetiSCSILogicalProperties, initiator, {"Enabled"},
+                 {"MinBitsPerSecond", "MaxBitsPerSecond", "MaxBytesPerSecond", "MaxIosPerSecond"}),
+        makeRead("statistics", MAL_GetiSCSIStatistics, ISCSI),
+        makeRead("interface", MAL_GetiSCSINicConfigProperties, ISCSI,
+                 {"LogicalLinkStatus", "PortSpeed", "PortMaxSpeed"}, {"MACAddress", "PermanentMACAddress"}),
+        makeRead("addresses", MAL_GetTcpIpConfig, ISCSI, {"DHCPEnabled", "VLANEnabled"}),
+        makeRead("neighbours", MAL_GetArpTable, ISCSI, {}, {"MACAddress"}),
+        makeRead("routes", MAL_GetRouteTable, ISCSI),
+        makeRead("name servers", MAL_GetiSNSProperties, initiator, {"iSNSEnabled"}),
+        makeRead("portals", MAL_GetSendTargetPortals, initiator),
+        makeRead("portal", MAL_GetSendTargetPortalProperties, initiator + "/Discovery/SendTargetPortal1"),
+        makeRead("target", MAL_GetTargetProperties, target, {}, {"TargetAlias"}),
+        makeRead("session", MAL_GetSessionProperties, target + "/Session0", {"Persistent"},
+                 {"SessionDirection", "SessionTargetAlias", "CmdPdus", "RspPdus", "CxnTimeoutErrors", "DigestErrors",
+                  "RxDataOctetsHigh", "TxDataOctetsHigh"}),
+        makeRead("LUN", MAL_GetLunProperties, target + "/LUN3", {"LUNSize", "BlockSize"}),
     };
 };
 
 }  // namespace
 
-TEST_F(MalIscsiReads, EachPropertyIsMissingOrBusyInTurn)
+TEST_F(MalIscsiReads, FailsOnlyIfANecessaryPropertyCannotBeRead)
 {
     for (const Read& read : reads) {
         SCOPED_TRACE(read.name);
-        for (const std::string& property : readBy(read)) {
+        for (const std::string& property : requestedProperties(read)) {
             const bool isIgnored = read.ignored.contains(property);
+            const bool isOptional = isIgnored || read.optional.contains(property);
+
+            // The service does not have the property.
             service.removeAllFaults();
             hideName(property.c_str());
-            EXPECT_EQ(read.run(), isIgnored || read.optional.contains(property) ? 0u : 114u) << "without " << property;
+            EXPECT_EQ(read.run(), isOptional ? RM_STATUS_OK : RM_STATUS_ERROR_MAL) << "without " << property;
+
+            // The adapter is busy when the property is read.
             service.removeAllFaults();
             failAsBusy(property.c_str());
-            EXPECT_EQ(read.run(), isIgnored ? 0u : 64u) << "busy at " << property;
+            EXPECT_EQ(read.run(), isIgnored ? RM_STATUS_OK : RM_STATUS_ERROR_HBA_BUSY) << "busy at " << property;
         }
     }
 }
 
-TEST_F(MalIscsiReads, AllFailWithoutTheService)
+TEST_F(MalIscsiReads, FailsWithoutTheManagementService)
 {
     setMalService(nullptr);
     for (const Read& read : reads)
-        EXPECT_EQ(read.run(), 114u) << read.name;
+        EXPECT_EQ(read.run(), RM_STATUS_ERROR_MAL) << read.name;
 }

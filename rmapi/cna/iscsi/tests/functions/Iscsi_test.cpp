@@ -11,18 +11,19 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr HBA_NAME FUNCTION = {{2, 0xD0, 0xF0, 0x51, 0, 0x13}}, OTHER = {{0x10}};
+constexpr HBA_NAME ISCSI_FUNCTION = {{2, 0xD0, 0xF0, 0x51, 0, 0x13}}, OTHER_PORT = {{0x10}};
 
-struct Model {
-    RM_STATUS lookup = 0;
-    int32_t physical, initiator;
-} model;
+// What the functions below, which replace those of the inventory, return.
+struct Inventory {
+    RM_STATUS status = RM_STATUS_OK;
+    int32_t physicalTag, initiatorTag;
+} inventory;
 
 class IscsiCalls : public MalOperations {
 protected:
     IscsiCalls()
     {
-        model = {0, tag(converged::ISCSI), tag(converged::INITIATOR)};
+        inventory = {RM_STATUS_OK, tag(converged::ISCSI), tag(converged::INITIATOR)};
         LogFp = fopen(folder.path("log").c_str(), "w");
         Options.traceFlags = TRACE_ISCSI_NIC;
     }
@@ -33,89 +34,132 @@ protected:
 
 }  // namespace
 
+// ---- Replacements for functions of the inventory. This host has two boards: OTHER_PORT and ISCSI_FUNCTION.
+
 bool hasFeature(const HBA_NAME& port, uint32_t tag)
 {
-    return port == FUNCTION && tag == 401;
+    return port == ISCSI_FUNCTION && tag == FEATURE_CNA_ISCSI;
 }
 RM_STATUS RizGetCNATags(HBA_NAME, uint32_t*, uint32_t* physical, uint32_t* logical, uint32_t*)
 {
-    *physical = uint32_t(model.physical);
-    *logical = uint32_t(model.initiator);
-    return model.lookup;
+    *physical = uint32_t(inventory.physicalTag);
+    *logical = uint32_t(inventory.initiatorTag);
+    return inventory.status;
 }
 RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
 {
-    if (model.lookup || std::exchange(*count, 2) < 2)
-        return model.lookup ? model.lookup : 7;
+    constexpr uint32_t BOARD_COUNT = 2;
+    if (inventory.status)
+        return inventory.status;
+    const uint32_t capacity = std::exchange(*count, BOARD_COUNT);
+    if (capacity < BOARD_COUNT)
+        return RM_STATUS_ERROR_MORE_DATA;
     boards[0] = 0;
     boards[1] = 256;
-    return 0;
+    return RM_STATUS_OK;
 }
 int RizGetWwpn(int board, HBA_NAME* port)
 {
-    *port = board ? FUNCTION : OTHER;
-    return 0;
+    *port = board ? ISCSI_FUNCTION : OTHER_PORT;
+    return RM_STATUS_OK;
 }
 
-TEST_F(IscsiCalls, Limits)
+// ---- Tests
+
+TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
 {
+    // The limits are numbers of 16 bits, so only the lower half of the first one remains.
     service.at(converged::INITIATOR).setNumber("iSCSIQoS/MaxBytesPerSecond", 0x10002);
     CRM_iSCSI_QoS qos{};
-    ASSERT_EQ(CRM_iSCSI_GetQoS(FUNCTION, &qos), 0u);
+    ASSERT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), RM_STATUS_OK);
     EXPECT_THAT((std::bit_cast<std::array<uint16_t, 6>>(qos)), testing::ElementsAre(1, 2, 7, 95, 2, 40000));
     EXPECT_THAT(folder.read("log"),
                 HasSubstr("\nCRM_iSCSI_GetQoS(): Current QoS Information\n\n  MaxBytesPerSecond  = 2\n"));
 
-    EXPECT_EQ(CRM_iSCSI_GetQoS(OTHER, &qos), 106u);
-    for (const auto& [lookup, status] : {std::pair{2u, 106u}, {6u, 106u}, {1u, 1u}}) {
-        model.lookup = lookup;
-        EXPECT_EQ(CRM_iSCSI_GetQoS(FUNCTION, &qos), status);
+    // The port is not an iSCSI function.
+    EXPECT_EQ(CRM_iSCSI_GetQoS(OTHER_PORT, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
+
+    // The inventory does not find the nodes of the function.
+    const struct {
+        RM_STATUS inventoryStatus, status;
+    } failures[] = {
+        {RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_ILLEGAL_MAC},
+        {RM_STATUS_ERROR_ILLEGAL_INDEX, RM_STATUS_ERROR_ILLEGAL_MAC},
+        {RM_STATUS_ERROR, RM_STATUS_ERROR},
+    };
+    for (const auto& [inventoryStatus, status] : failures) {
+        inventory.status = inventoryStatus;
+        EXPECT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), status);
     }
 }
 
-TEST_F(IscsiCalls, ProductDataNeedsTheFunctionsTags)
+TEST_F(IscsiCalls, ReadsProductDataOnlyOfAKnownFunction)
 {
-    std::vector<uint8_t> data(2048, 0x55);
-    uint32_t length = 2048;
-    ASSERT_EQ(CRM_NIC_iSCSI_GetVPD(FUNCTION, data.data(), &length), 0u);
-    EXPECT_EQ((std::array{data[0], data[length - 1], data.back()}), (std::array<uint8_t, 3>{0x82, 0x78, 0}));
+    constexpr uint32_t CAPACITY = 2048;
+    constexpr uint8_t FIRST_TAG = 0x82, END_TAG = 0x78;  // of product data
 
-    model.lookup = 1;
-    length = 2048;
-    EXPECT_EQ(CRM_NIC_iSCSI_GetVPD(FUNCTION, data.data(), &length), 106u);
+    // The data are complete, and the remaining buffer is cleared.
+    std::vector<uint8_t> data(CAPACITY, 0x55);
+    uint32_t length = CAPACITY;
+    ASSERT_EQ(CRM_NIC_iSCSI_GetVPD(ISCSI_FUNCTION, data.data(), &length), RM_STATUS_OK);
+    EXPECT_EQ((std::array{data[0], data[length - 1], data.back()}), (std::array<uint8_t, 3>{FIRST_TAG, END_TAG, 0}));
+
+    // The inventory does not find the nodes of the function.
+    inventory.status = RM_STATUS_ERROR;
+    length = CAPACITY;
+    EXPECT_EQ(CRM_NIC_iSCSI_GetVPD(ISCSI_FUNCTION, data.data(), &length), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_THAT(folder.read("log"), HasSubstr("RizGetCNATags returned error 0x00000001.\n"));
 }
 
-TEST_F(IscsiCalls, WhatThisHostDoesNotSupport)
+TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
 {
+    // Without TRACE_ISCSI_NIC, nothing is written to the log.
     Options.traceFlags = ~uint32_t{TRACE_ISCSI_NIC};
     const _RM_ISCSI_SESSION_ID session{};
-    EXPECT_EQ(CRM_iSCSI_SetBootSession(OTHER, "iqn.x", &session, 1), 106u);
-    EXPECT_EQ(CRM_iSCSI_SetBootSession(FUNCTION, "iqn.x", &session, 1), 2u);
-    EXPECT_EQ(CRM_iSCSI_GetLunProperties(FUNCTION, "iqn.x", 0, nullptr), 2u);
+    EXPECT_EQ(CRM_iSCSI_SetBootSession(OTHER_PORT, "iqn.x", &session, 1), RM_STATUS_ERROR_ILLEGAL_MAC);
+    EXPECT_EQ(CRM_iSCSI_SetBootSession(ISCSI_FUNCTION, "iqn.x", &session, 1), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(CRM_iSCSI_GetLunProperties(ISCSI_FUNCTION, "iqn.x", 0, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(folder.read("log"), "");
 
+    // The sessions of a target cannot be listed, so the lowest qualifier counts as free.
     uint32_t qualifier = 9;
-    EXPECT_EQ(iSCSI_generateISIDQualifier("iqn.x", &qualifier), 0u);
+    EXPECT_EQ(iSCSI_generateISIDQualifier("iqn.x", &qualifier), RM_STATUS_OK);
     EXPECT_EQ(qualifier, 0u);
-    model.lookup = 192;
-    EXPECT_EQ(iSCSI_generateISIDQualifier("iqn.x", &qualifier), 192u);
+
+    // The boards of this host cannot be listed.
+    inventory.status = RM_STATUS_ERROR_NO_LOCAL_HBA;
+    EXPECT_EQ(iSCSI_generateISIDQualifier("iqn.x", &qualifier), RM_STATUS_ERROR_NO_LOCAL_HBA);
 }
 
-TEST(IscsiTexts, NamesAndLuns)
+TEST(IscsiTexts, ChecksNamesAndParsesLunNumbers)
 {
-    for (const auto& [name, status] : {std::pair<std::string, RM_STATUS>{"iqn.2001-04.COM:a", 0},
-                                       {"", 0},
-                                       {"a b", 1},
-                                       {"a_b", 1},
-                                       {std::string(222, 'a') + "_", 1},
-                                       {std::string(223, 'a') + "_", 0}})
+    // Only the first 223 characters of a name are checked.
+    const struct {
+        std::string name;
+        RM_STATUS status;
+    } names[] = {
+        {"iqn.2001-04.COM:a", RM_STATUS_OK},
+        {"", RM_STATUS_OK},
+        {"a b", RM_STATUS_ERROR},
+        {"a_b", RM_STATUS_ERROR},
+        {std::string(222, 'a') + "_", RM_STATUS_ERROR},
+        {std::string(223, 'a') + "_", RM_STATUS_OK},
+    };
+    for (const auto& [name, status] : names)
         EXPECT_EQ(iSCSI_validate_InitName(name.c_str()), status) << name;
-    EXPECT_EQ(iSCSI_validate_InitName(nullptr), 186u);
-    for (const auto& [text, lun] : {std::pair{"0000000000000100", 1u},
-                                    {"0000000000004101", 321u},
-                                    {"00000000000002C1", 258u},
-                                    {"000000000000100", 0u},
-                                    {nullptr, 0u}})
-        EXPECT_EQ(iSCSI_LunStrToLunNum(text), lun);
+    EXPECT_EQ(iSCSI_validate_InitName(nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+
+    // The text of a LUN must have 16 digits.
+    const struct {
+        const char* text;
+        uint32_t number;
+    } luns[] = {
+        {"0000000000000100", 1},
+        {"0000000000004101", 321},
+        {"00000000000002C1", 258},
+        {"000000000000100", 0},
+        {nullptr, 0},
+    };
+    for (const auto& [text, number] : luns)
+        EXPECT_EQ(iSCSI_LunStrToLunNum(text), number);
 }
