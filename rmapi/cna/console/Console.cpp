@@ -5,7 +5,7 @@
 
 namespace {
 
-// Each argument as a text and as a number, counted from 1 as the users of the console do.
+// The arguments of a command, as texts and as numbers. The first argument has the index 1.
 using Texts = const char* [7];
 using Numbers = int32_t[7];
 
@@ -14,6 +14,7 @@ struct Command {
     RM_STATUS (*run)(const Texts& t, const Numbers& n);
 };
 
+// Calls `routine` with the arguments that follow: t[1] is the first argument as a text, n[1] is the same as a number.
 // clang-format off
 #define COMMAND(code, routine, ...) \
     {code, []([[maybe_unused]] const Texts& t, [[maybe_unused]] const Numbers& n) { return routine(__VA_ARGS__); }}
@@ -126,7 +127,7 @@ constexpr Command COMMANDS[] = {
     COMMAND(430, MALTST_SetMaxFunctionNumber, n[1], n[2]),
 };
 
-int32_t numberIn(const char* text)
+int32_t parseNumber(const char* text)
 {
     const bool isHexadecimal = text[0] == '0' && (text[1] == 'x' || text[1] == 'X');
     return isHexadecimal ? int32_t(strtoull(text, nullptr, 16)) : parseDecimal(text);
@@ -141,7 +142,7 @@ RM_STATUS CRM_MalTest(int, uint32_t code, const char* first, const char* second,
     Numbers numbers;
     for (size_t i = 0; i < std::size(texts); ++i) {
         texts[i] = texts[i] ? texts[i] : "";
-        numbers[i] = numberIn(texts[i]);
+        numbers[i] = parseNumber(texts[i]);
     }
     for (const Command& command : COMMANDS)
         if (command.code == code)

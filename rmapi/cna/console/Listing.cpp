@@ -9,7 +9,7 @@
 
 // ---- Listings
 
-Listing& Listing::text(std::string text)
+Listing& Listing::addText(std::string text)
 {
     m_lines.push_back({std::move(text), {}, false});
     return *this;
@@ -24,7 +24,7 @@ Listing& Listing::addFields(Fields fields, size_t indent)
 
 Listing& Listing::addSection(const std::string& heading, Fields rows, size_t indent)
 {
-    return text(std::string(indent - 1, ' ') + heading + "\n").addFields(rows, indent);
+    return addText(std::string(indent - 1, ' ') + heading + "\n").addFields(rows, indent);
 }
 
 RM_STATUS Listing::print() const
@@ -66,28 +66,28 @@ void MALTST_PrintIpAddress(const uint8_t address[4])
 // ---- Addresses
 
 namespace {
-struct AddressForm {
-    size_t bytes, shortest, longest;
-    const char *separator, *characters;
-    int base;
+struct AddressFormat {
+    size_t byteCount, minLength, maxLength;
+    const char *separator, *allowedCharacters;
+    int base;  // of the numbers
 };
 }  // namespace
 
-static RM_STATUS parseAddress(uint8_t* address, const char* given, const AddressForm& form)
+static RM_STATUS parseAddress(uint8_t* address, const char* textOrNull, const AddressFormat& format)
 {
-    const std::string_view text = given ? given : "";
-    if (text.size() < form.shortest || text.size() > form.longest ||
-        text.find_first_not_of(form.characters) != text.npos ||
-        size_t(std::ranges::count(text, *form.separator)) != form.bytes - 1)
+    const std::string_view text = textOrNull ? textOrNull : "";
+    if (text.size() < format.minLength || text.size() > format.maxLength ||
+        text.find_first_not_of(format.allowedCharacters) != text.npos ||
+        size_t(std::ranges::count(text, *format.separator)) != format.byteCount - 1)
         return RM_STATUS_ERROR_PARAM_VALUE;
-    const std::vector<std::string> pieces = malSplit(text, form.separator);
+    const std::vector<std::string> pieces = malSplit(text, format.separator);
     for (const std::string& piece : pieces) {
-        const unsigned long long number = strtoull(piece.c_str(), nullptr, form.base);
+        const unsigned long long number = strtoull(piece.c_str(), nullptr, format.base);
         if (number > UINT8_MAX)
             return RM_STATUS_ERROR_PARAM_VALUE;
         *address++ = uint8_t(number);
     }
-    return pieces.size() == form.bytes ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
+    return pieces.size() == format.byteCount ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
 RM_STATUS MAL_StrToIpAddress(uint8_t address[4], const char* text)
@@ -110,7 +110,7 @@ RM_STATUS parseAddressIfGiven(uint8_t (&address)[6], const char* text)
     return *text ? MAL_StrToMacAddress(address, text) : RM_STATUS_OK;
 }
 
-// ---- Members
+// ---- Setting members by their names
 
 int32_t parseDecimal(const char* text)
 {
@@ -135,9 +135,9 @@ SettableMember::SettableMember(const char* name, uint8_t (&address)[6])
 {
 }
 
-SettableMember::SettableMember(const char* name, char* text, size_t room)
+SettableMember::SettableMember(const char* name, char* text, size_t capacity)
     : name(name), set([=](const char* value) {
-          ByteWriter(text, room).text(value, room);
+          ByteWriter(text, capacity).text(value, capacity);
           return RM_STATUS_OK;
       })
 {

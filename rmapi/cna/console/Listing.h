@@ -1,4 +1,4 @@
-// How the console prints records, and how it finds the member that a command names.
+// Prints records on the console, and sets members of records by their names.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@
 #include "common/FormattedText.h"
 #include "rmapi/cna/mal/MalRows.h"
 
-// ---- Listings: sections of fields, whose values stand in one column
+// ---- Listings: sections with fields. All values of a listing are in the same column.
 
 struct Field {
     Field(const char* label, std::string value) : label(label), value(std::move(value)) {}
@@ -22,27 +22,29 @@ struct Field {
 };
 using Fields = std::initializer_list<Field>;
 
-// Beside ROWS: a member that a command can set, and one in another form than "%d".
+// Fields for members of a record, like ROWS. SETTABLE adds "*" to the name: a command can set this member. SHOWN_AS
+// prints a number in another format than "%d".
 #define SETTABLE(record, member)      \
     {                                 \
 #member "*", (record)->member \
     }
-#define SHOWN_AS(format, record, member)             \
-    {                                                \
+#define SHOWN_AS(format, record, member)              \
+    {                                                 \
 #member, formatText(format, (record)->member) \
     }
 
-// The indents of fields.
+// The number of spaces before a field.
 constexpr size_t TOP_INDENT = 1, SECTION_INDENT = 2, SUBSECTION_INDENT = 3;
 
 class Listing {
 public:
-    explicit Listing(std::string title) { text(std::move(title)); }
+    explicit Listing(std::string title) { addText(std::move(title)); }
 
-    Listing& text(std::string text);  // as it stands
+    Listing& addText(std::string text);
     Listing& addFields(Fields fields, size_t indent = SECTION_INDENT);
-    Listing& addSection(const std::string& heading, Fields fields, size_t indent = SECTION_INDENT);  // the heading by one less
-    RM_STATUS print() const;                                                               // 0
+    // Adds a heading and the fields below it. The heading has one space less before it than the fields.
+    Listing& addSection(const std::string& heading, Fields fields, size_t indent = SECTION_INDENT);
+    RM_STATUS print() const;  // 0
 
 private:
     struct Line {
@@ -52,17 +54,19 @@ private:
     std::vector<Line> m_lines;
 };
 
-// For the commands that take the number of an entry, or -1 for all.
+// The next two functions check a selector, which is the number of an entry, or -1 for all entries.
 bool isSelected(int32_t selector, uint32_t index);
-RM_STATUS checkSelector(int32_t selector, uint32_t count);  // 6: there is no such entry
+// Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is no such entry.
+RM_STATUS checkSelector(int32_t selector, uint32_t count);
 
-// ---- Members by their names
+// ---- Setting members by their names
 
-// Numbers are decimal, texts are cut to fit, addresses must be well-formed (21).
+// A member of a record that a command can set. `set` parses the value: a number must be decimal, and a text is cut off
+// if it is too long. For an invalid address, `set` returns RM_STATUS_ERROR_PARAM_VALUE.
 struct SettableMember {
     SettableMember(const char* name, int32_t& number);
     SettableMember(const char* name, uint8_t (&address)[4]);
-    SettableMember(const char* name, uint8_t (&address)[6]);  // left alone for an empty text
+    SettableMember(const char* name, uint8_t (&address)[6]);  // an empty value does not change the address
     template <size_t N>
     SettableMember(const char* name, char (&text)[N]) : SettableMember(name, text, N)
     {
@@ -73,14 +77,15 @@ struct SettableMember {
     std::function<RM_STATUS(const char* value)> set;
 };
 
-// The name in any case. 215: none has it.
+// Sets the member with this name, in upper or lower case. Returns RM_STATUS_ERROR_BAD_PARAMETER_NAME if there is none.
 RM_STATUS setMember(const char* name, const char* value, std::initializer_list<SettableMember> members);
 int32_t parseDecimal(const char* text);
-// An empty text leaves the address alone.
+// Parse an address. An empty text does not change the address.
 RM_STATUS parseAddressIfGiven(uint8_t (&address)[4], const char* text);
 RM_STATUS parseAddressIfGiven(uint8_t (&address)[6], const char* text);
 
-// A record of which nothing is written but what is set afterwards.
+// Returns a record in which all members are marked as unchanged. A write then changes only the members that are set
+// afterwards.
 template <typename Record>
 Record createUnchangedRecord()
 {

@@ -1,5 +1,8 @@
-// The routines behind the console's commands. Each prints what it has read, and nothing when that fails. A selector is
-// the number of an entry, or -1 for all; a name is that of a field with "*" in its listing (215: there is none such).
+// The routines of the console commands. Each routine prints what it has read, or nothing if the read fails. These
+// parameters have the same meaning in all routines:
+// - `selector` is the number of an entry, or -1 for all entries.
+// - `name` is the name of a field that has "*" in the listing. For another name, a routine returns
+//   RM_STATUS_ERROR_BAD_PARAMETER_NAME.
 #pragma once
 
 #include "rmapi/cna/channels/MalProfiles.h"
@@ -9,7 +12,7 @@
 #include "rmapi/cna/mal/MalDiag.h"
 #include "rmapi/cna/mal/MalLogging.h"
 
-// Without the end of a line.
+// Print an address without a line break.
 void MALTST_PrintMacAddress(const uint8_t address[6]);
 void MALTST_PrintIpAddress(const uint8_t address[4]);
 
@@ -36,7 +39,7 @@ RM_STATUS MALTST_CM_GetChannelMgmtCnaInfo(int32_t tag);
 RM_STATUS MALTST_CM_GetChannelMgmtChannelInfo(int32_t tag);
 RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag);
 RM_STATUS MALTST_CM_SetChannelMgmtCnaInfo(int32_t tag, const char* name, const char* value);
-RM_STATUS MALTST_CM_SetChannelMgmtChannelInfo(int32_t tag, const char* name, const char* value);  // 1
+RM_STATUS MALTST_CM_SetChannelMgmtChannelInfo(int32_t tag, const char* name, const char* value);  // not supported
 
 // ---- iSCSI
 
@@ -98,7 +101,7 @@ RM_STATUS MALTST_10GBaseT_GetStatistics(int32_t tag);
 RM_STATUS MALTST_10GBaseT_GetSelfTestResult(int32_t tag);
 RM_STATUS MALTST_10GBaseT_GetTDRTestResult(int32_t tag);
 
-// ---- Operations that are their own routines: they take plain values, and have nothing to print
+// ---- Routines that only call an operation of the management service, and print nothing
 
 inline auto* const MALTST_ClearEventLog = MAL_ClearEventLog;
 inline auto* const MALTST_DownloadFW = MAL_UpgradeFlash;

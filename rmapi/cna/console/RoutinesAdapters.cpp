@@ -1,4 +1,4 @@
-// Lists of nodes; controllers, ports, NIC functions and channels.
+// Console routines that list the tags of nodes, and that read and change controllers, ports, functions and channels.
 #include <utility>
 
 #include "common/Log.h"
@@ -12,93 +12,96 @@
 
 // ---- Lists of nodes
 
-template <typename Title, typename Enumerate, typename... Arguments>
-static RM_STATUS listTitled(Title title, Enumerate enumerate, Arguments... arguments)
+// Prints a title and the tags that `enumerate` returns. `makeTitle` receives the number of tags.
+template <typename MakeTitle, typename Enumerate, typename... Arguments>
+static RM_STATUS printTagsWithTitle(MakeTitle makeTitle, Enumerate enumerate, Arguments... arguments)
 {
     const TagList tags(enumerate, arguments...);
     if (tags.status)
         return tags.status;
     const auto count = uint32_t(tags.size());
-    rm_printf("%s%s", title(count).c_str(), count ? "" : " No instances found\n");
+    rm_printf("%s%s", makeTitle(count).c_str(), count ? "" : " No instances found\n");
     for (uint32_t i = 0; i < count; ++i)
         rm_printf(" Instance=%d, Tag=%d\n", i, tags[i]);
     return RM_STATUS_OK;
 }
 
-template <typename... Call>
-static RM_STATUS list(const std::string& title, Call... call)
+template <typename Enumerate, typename... Arguments>
+static RM_STATUS printTags(const std::string& title, Enumerate enumerate, Arguments... arguments)
 {
-    return listTitled([&](uint32_t) { return title; }, call...);
+    return printTagsWithTitle([&](uint32_t) { return title; }, enumerate, arguments...);
 }
 
-// Empty for a selector that the enumeration refuses.
-static std::string chosen(int selector, std::initializer_list<const char*> titles)
+// Returns an empty title for an unknown kind of nodes: the enumeration then fails, and no title is printed.
+static std::string chooseTitle(int kind, std::initializer_list<const char*> titles)
 {
-    return size_t(selector) < titles.size() ? titles.begin()[selector] : "";
+    return size_t(kind) < titles.size() ? titles.begin()[kind] : "";
 }
 
 RM_STATUS MALTST_EnumerateBandcores()
 {
-    return list("Band Cores:\n", MAL_EnumerateBandcores);
+    return printTags("Band Cores:\n", MAL_EnumerateBandcores);
 }
 
 RM_STATUS MALTST_EnumerateHba(int32_t tag, int kind)
 {
-    return list(chosen(kind, {"PDisco ", "Nic Physical ", "iSCSI Physical ", "iSCSI Logical "}) + "HBAs:\n",
-                MAL_EnumerateHbas, tag, kind);
+    return printTags(chooseTitle(kind, {"PDisco ", "Nic Physical ", "iSCSI Physical ", "iSCSI Logical "}) + "HBAs:\n",
+                     MAL_EnumerateHbas, tag, kind);
 }
 
 RM_STATUS MALTST_EnumerateTargets(int32_t tag)
 {
-    return list("Targets:\n", MAL_EnumerateTargets, tag);
+    return printTags("Targets:\n", MAL_EnumerateTargets, tag);
 }
 
 RM_STATUS MALTST_EnumerateSendTargetPortals(int32_t tag)
 {
-    return list("SendTarget Portals:\n", MAL_EnumerateSendTargetPortals, tag);
+    return printTags("SendTarget Portals:\n", MAL_EnumerateSendTargetPortals, tag);
 }
 
 RM_STATUS MALTST_EnumerateTargetSubGroup(int32_t tag, int part)
 {
-    return list(chosen(part, {"Target Portals:\n", "Sessions:\n", "LUNs:\n"}), MAL_EnumerateTargetSubGroup, tag, part);
+    return printTags(chooseTitle(part, {"Target Portals:\n", "Sessions:\n", "LUNs:\n"}), MAL_EnumerateTargetSubGroup,
+                     tag, part);
 }
 
 RM_STATUS MALTST_EnumerateExtFatModules(int32_t tag)
 {
-    return list("ExtFatModules:\n", MAL_EnumerateExtFatModules, tag);
+    return printTags("ExtFatModules:\n", MAL_EnumerateExtFatModules, tag);
 }
 
 RM_STATUS MALTST_EnumerateChannels(int32_t tag)
 {
-    return listTitled([](uint32_t count) { return formatText("Number of Channels: %d\nChannels:\n", count); },
-                      MAL_EnumerateChannels, tag);
+    return printTagsWithTitle([](uint32_t count) { return formatText("Number of Channels: %d\nChannels:\n", count); },
+                              MAL_EnumerateChannels, tag);
 }
 
 // ---- Controllers
 
 RM_STATUS MALTST_GetBandcoreProp(int32_t tag)
 {
-    MAL_ControllerProperties all{};
-    if (const RM_STATUS failed = MAL_GetBCProperties(tag, &all))
+    MAL_ControllerProperties properties{};
+    if (const RM_STATUS failed = MAL_GetBCProperties(tag, &properties))
         return failed;
     return Listing("Band Core Properties\n")
-        .addSection("Base Properties",
-                 {{"ActiveFirmwareVer", all.ActiveFirmwareVersion},
-                  ROWS(&all, BIOSVersion, BootCodeVersion, Capabilities, ControllerStatus, Description, FirmwareStatus),
-                  {"FirmwareVerOnFlash", all.FirmwareVersionOnFlash},
-                  ROWS(&all, Manufacturer, ModelNumber, OEMSerialNumber),
-                  {"OnDieTemperature", all.BandcoreOnDieTemperature}})
-        .addSection("FAT Properties", {ROWS(&all, FATDataValid)})
-        .addSection("OEM Properties", {ROWS(&all, DovoveSerialNumber),
-                                    {"PersonalityMgmtWrd", formatText("%x", all.PersonalityManagementWord)},
-                                    ROWS(&all, SerialNumber)})
-        .addSection("NICCIM Properties", {ROWS(&all, ControllerType),
-                                       {"MaxSuppController", all.MaxSupportedController},
-                                       ROWS(&all, PortControllerName, ProtocolSupported)})
+        .addSection("Base Properties", {{"ActiveFirmwareVer", properties.ActiveFirmwareVersion},
+                                        ROWS(&properties, BIOSVersion, BootCodeVersion, Capabilities, ControllerStatus,
+                                             Description, FirmwareStatus),
+                                        {"FirmwareVerOnFlash", properties.FirmwareVersionOnFlash},
+                                        ROWS(&properties, Manufacturer, ModelNumber, OEMSerialNumber),
+                                        {"OnDieTemperature", properties.BandcoreOnDieTemperature}})
+        .addSection("FAT Properties", {ROWS(&properties, FATDataValid)})
+        .addSection("OEM Properties", {ROWS(&properties, DovoveSerialNumber),
+                                       {"PersonalityMgmtWrd", formatText("%x", properties.PersonalityManagementWord)},
+                                       ROWS(&properties, SerialNumber)})
+        .addSection("NICCIM Properties", {ROWS(&properties, ControllerType),
+                                          {"MaxSuppController", properties.MaxSupportedController},
+                                          ROWS(&properties, PortControllerName, ProtocolSupported)})
         .print();
 }
 
-// The log does not tell its length, so all of it ends with the failure of the first entry that is not there.
+// Prints one entry of the event log, or all entries. The service does not report the number of entries. So a listing of
+// all entries always ends with a failure, when it reads the first entry that does not exist.
 RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
 {
     const char* title = "Event Log\n";
@@ -107,11 +110,12 @@ RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
         if (!isSelected(selector, i))
             continue;
         MAL_EventLogEntry entry{};
-        if ((status = MAL_GetEventLogEntry(tag, i, &entry)))
+        status = MAL_GetEventLogEntry(tag, i, &entry);
+        if (status)
             break;
-        Listing(std::exchange(title, ""))
+        Listing(std::exchange(title, ""))  // only the first entry has a title
             .addSection(formatText("Entry = %d", i),
-                     {ROWS(&entry, SequenceNumber, TimeStamp, Severity, Description, ErrorCode)})
+                        {ROWS(&entry, SequenceNumber, TimeStamp, Severity, Description, ErrorCode)})
             .print();
     }
     return status;
@@ -119,16 +123,16 @@ RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
 
 RM_STATUS MALTST_GetAdapterPersonalityInfo(int32_t tag)
 {
-    PersonalityProp all{};
-    if (const RM_STATUS failed = MAL_GetAdapterPersonalityInfo(tag, &all))
+    PersonalityProp properties{};
+    if (const RM_STATUS failed = MAL_GetAdapterPersonalityInfo(tag, &properties))
         return failed;
     rm_printf("Adapter Personality Information\n");
-    rm_printf("  Current Personality          = %s\n", malFieldText(all.current).c_str());
-    rm_printf("  Configured Personality       = %s\n", malFieldText(all.configured).c_str());
-    rm_printf("  # of Available Personalities = %d\n\n", all.count);
+    rm_printf("  Current Personality          = %s\n", malFieldText(properties.current).c_str());
+    rm_printf("  Configured Personality       = %s\n", malFieldText(properties.configured).c_str());
+    rm_printf("  # of Available Personalities = %d\n\n", properties.count);
     rm_printf("  Available Personalities:\n");
-    for (uint32_t i = 0; i < all.count; ++i)
-        rm_printf("    Available Personality[%d] = %s\n", i, malFieldText(all.available[i]).c_str());
+    for (uint32_t i = 0; i < properties.count; ++i)
+        rm_printf("    Available Personality[%d] = %s\n", i, malFieldText(properties.available[i]).c_str());
     return RM_STATUS_OK;
 }
 
@@ -143,18 +147,18 @@ RM_STATUS MALTST_ChangeAdapterPersonality(int32_t tag, const char* name)
 
 RM_STATUS MALTST_GetPortPhyProp(int32_t tag)
 {
-    MAL_PortProperties all{};
-    if (const RM_STATUS failed = MAL_GetPortPhysicalProperties(tag, &all))
+    MAL_PortProperties properties{};
+    if (const RM_STATUS failed = MAL_GetPortPhysicalProperties(tag, &properties))
         return failed;
     Listing("Port Physical Properties\n")
-        .addSection("Base Properties",
-                 {SETTABLE(&all, BeaconState), ROWS(&all, PhysicalLinkStatus, InterfaceType, PortName, PortNumber),
-                  SETTABLE(&all, PortState)})
+        .addSection("Base Properties", {SETTABLE(&properties, BeaconState),
+                                        ROWS(&properties, PhysicalLinkStatus, InterfaceType, PortName, PortNumber),
+                                        SETTABLE(&properties, PortState)})
         .print();
     rm_printf("\n TransceiverPageA0");
-    DumpBytesAscii(all.pageA0, sizeof all.pageA0);
+    DumpBytesAscii(properties.pageA0, sizeof properties.pageA0);
     rm_printf("\n TransceiverPageA2");
-    DumpBytesAscii(all.pageA2, sizeof all.pageA2);
+    DumpBytesAscii(properties.pageA2, sizeof properties.pageA2);
     return RM_STATUS_OK;
 }
 
@@ -171,22 +175,22 @@ static void addDriverAndPci(Listing& listing, const MAL_DriverGroup& driver, con
 {
     listing.addSection("Driver Properties", {ROWS(&driver, DriverName, DriverVersion)})
         .addSection("PCI Properties", {SHOWN_AS("0x%x", &pci, BusNumber), SHOWN_AS("0x%x", &pci, DeviceID),
-                                    SHOWN_AS("0x%x", &pci, DeviceNumber), SHOWN_AS("0x%x", &pci, FunctionNumber),
-                                    SHOWN_AS("0x%x", &pci, SubsysDeviceID), SHOWN_AS("0x%x", &pci, SubsysVendorID),
-                                    SHOWN_AS("0x%x", &pci, VendorID)});
+                                       SHOWN_AS("0x%x", &pci, DeviceNumber), SHOWN_AS("0x%x", &pci, FunctionNumber),
+                                       SHOWN_AS("0x%x", &pci, SubsysDeviceID), SHOWN_AS("0x%x", &pci, SubsysVendorID),
+                                       SHOWN_AS("0x%x", &pci, VendorID)});
 }
 
 RM_STATUS MALTST_GetiSCSIPhyProp(int32_t tag)
 {
-    MAL_IscsiPhysicalProperties all{};
-    if (const RM_STATUS failed = MAL_GetiSCSIPhysicalProperties(tag, &all))
+    MAL_IscsiPhysicalProperties properties{};
+    if (const RM_STATUS failed = MAL_GetiSCSIPhysicalProperties(tag, &properties))
         return failed;
     Listing listing("iSCSI Physical HBA Properties\n");
-    listing.addSection("Base Properties", {ROWS(&all, DefaultETO), SETTABLE(&all, iSCSIBIOSEnable),
-                                        ROWS(&all, LDTO, MaxCDBLength, PortNumber)});
-    addDriverAndPci(listing, all.driver, all.pci);
-    listing.text("\n PCI Config Region").print();
-    DumpBytes(all.pciConfig, sizeof all.pciConfig);
+    listing.addSection("Base Properties", {ROWS(&properties, DefaultETO), SETTABLE(&properties, iSCSIBIOSEnable),
+                                           ROWS(&properties, LDTO, MaxCDBLength, PortNumber)});
+    addDriverAndPci(listing, properties.driver, properties.pci);
+    listing.addText("\n PCI Config Region").print();
+    DumpBytes(properties.pciConfig, sizeof properties.pciConfig);
     return RM_STATUS_OK;
 }
 
@@ -199,21 +203,22 @@ RM_STATUS MALTST_SetiSCSIPhyProp(int32_t tag, const char* name, const char* valu
 
 RM_STATUS MALTST_GetNicPhyProp(int32_t tag)
 {
-    MAL_NicPhysicalProperties all{};
-    if (const RM_STATUS failed = MAL_GetNicPhysicalProperties(tag, &all))
+    MAL_NicPhysicalProperties properties{};
+    if (const RM_STATUS failed = MAL_GetNicPhysicalProperties(tag, &properties))
         return failed;
     Listing listing("NIC Physical HBA Properties\n");
     listing
-        .addSection("Base Properties",
-                 {ROWS(&all, IfName), SETTABLE(&all, MACAddress), ROWS(&all, PermanentMACAddress, LogicalLinkStatus),
-                  SETTABLE(&all, MinBitsPerSecond), SETTABLE(&all, MaxBitsPerSecond),
-                  ROWS(&all, MaxMTUSize, MTUSize, PortNumber, PortSpeed)})
+        .addSection(
+            "Base Properties",
+            {ROWS(&properties, IfName), SETTABLE(&properties, MACAddress),
+             ROWS(&properties, PermanentMACAddress, LogicalLinkStatus), SETTABLE(&properties, MinBitsPerSecond),
+             SETTABLE(&properties, MaxBitsPerSecond), ROWS(&properties, MaxMTUSize, MTUSize, PortNumber, PortSpeed)})
         .addSection("CIM Properties",
-                 {ROWS(&all.cim, Capabilities, EnabledCapabilities, AddressOrigin, IPProtocolEndPointName,
-                       IPProtocolIfType, IPv4Address, SubnetMask, LinkTechnology, ProtocolIfType)});
-    addDriverAndPci(listing, all.driver, all.pci);
-    listing.text(" PCI Config Region\n").print();
-    DumpBytes(all.pciConfig, sizeof all.pciConfig);
+                    {ROWS(&properties.cim, Capabilities, EnabledCapabilities, AddressOrigin, IPProtocolEndPointName,
+                          IPProtocolIfType, IPv4Address, SubnetMask, LinkTechnology, ProtocolIfType)});
+    addDriverAndPci(listing, properties.driver, properties.pci);
+    listing.addText(" PCI Config Region\n").print();
+    DumpBytes(properties.pciConfig, sizeof properties.pciConfig);
     return RM_STATUS_OK;
 }
 
@@ -230,14 +235,15 @@ static constexpr char CHANNEL_TITLE[] = "Channel Management Channel Properties\n
 
 static Listing& addChannel(Listing& listing, const MalChannelInfo& channel)
 {
-    return listing.addFields({{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // its blank moves the column
-                           {"MacAddress", channel.MACAddress},
-                           {"Max Bandwidth", channel.MaxBandwidth},
-                           {"Min Bandwidth", channel.MinBandwidth},
-                           {"Port Type", channel.Type},
-                           {"State", channel.LogicalLinkState},
-                           ROWS(&channel, LPVID, OuterVLANID),
-                           {"VNICName", channel.vNICName}});
+    return listing.addFields(
+        {{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // the space at the end moves all values to the right
+         {"MacAddress", channel.MACAddress},
+         {"Max Bandwidth", channel.MaxBandwidth},
+         {"Min Bandwidth", channel.MinBandwidth},
+         {"Port Type", channel.Type},
+         {"State", channel.LogicalLinkState},
+         ROWS(&channel, LPVID, OuterVLANID),
+         {"VNICName", channel.vNICName}});
 }
 
 RM_STATUS MALTST_CM_GetChannelMgmtCnaInfo(int32_t tag)
@@ -247,7 +253,7 @@ RM_STATUS MALTST_CM_GetChannelMgmtCnaInfo(int32_t tag)
         return failed;
     return Listing("Channel Management CNA Properties\n")
         .addFields({ROWS(&info, CurrentManagementType, ConfiguredManagementType)})
-        .text(formatText("  SupportedMCTypes  = %s\n", info.SupportedMCTypes))
+        .addText(formatText("  SupportedMCTypes  = %s\n", info.SupportedMCTypes))
         .print();
 }
 
@@ -262,13 +268,13 @@ RM_STATUS MALTST_CM_GetChannelMgmtChannelInfo(int32_t tag)
 
 RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag)
 {
-    constexpr int SHOWN = 4;
+    constexpr int PRINTED_CHANNELS = 4;
     MalChannelInfo channels[MAL_MAX_CHANNELS] = {};
     if (const RM_STATUS failed = MAL_GetChannelMgmtPortInfo(tag, channels))
         return failed;
     Listing listing(CHANNEL_TITLE);
-    for (int i = 0; i < SHOWN; ++i)
-        addChannel(listing.text(formatText("Instance=%d\n", i)), channels[i]);
+    for (int i = 0; i < PRINTED_CHANNELS; ++i)
+        addChannel(listing.addText(formatText("Instance=%d\n", i)), channels[i]);
     return listing.print();
 }
 

@@ -1,4 +1,4 @@
-// Data centre bridging.
+// Console routines for data centre bridging (DCB).
 #include "rmapi/cna/console/Listing.h"
 #include "rmapi/cna/console/Routines.h"
 
@@ -10,8 +10,9 @@ RM_STATUS MALTST_GetLldpProp(int32_t tag)
     if (const RM_STATUS failed = MAL_GetLldpProperties(tag, &lldp))
         return failed;
     return Listing("LLDP Properties\n")
-        .addFields({SETTABLE(&lldp, PortDescriptionTLV), SETTABLE(&lldp, RxState), SETTABLE(&lldp, SystemCapabilitiesTLV),
-                 SETTABLE(&lldp, SystemDescriptionTLV), SETTABLE(&lldp, SystemNameTLV), SETTABLE(&lldp, TxState)})
+        .addFields({SETTABLE(&lldp, PortDescriptionTLV), SETTABLE(&lldp, RxState),
+                    SETTABLE(&lldp, SystemCapabilitiesTLV), SETTABLE(&lldp, SystemDescriptionTLV),
+                    SETTABLE(&lldp, SystemNameTLV), SETTABLE(&lldp, TxState)})
         .print();
 }
 
@@ -41,12 +42,12 @@ RM_STATUS MALTST_SetDcbxProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetDcbxPortVars(tag, &dcbx);
 }
 
-// ---- Flow control and groups
+// ---- Priority flow control (PFC) and priority groups
 
 static Listing& addFlags(Listing& listing, const MalDcbAdminFlags& flags)
 {
     return listing.addSection("Administrator",
-                           {SETTABLE(&flags, Willing), SETTABLE(&flags, Advertise), SETTABLE(&flags, Enabled)});
+                              {SETTABLE(&flags, Willing), SETTABLE(&flags, Advertise), SETTABLE(&flags, Enabled)});
 }
 
 static Listing& addFlags(Listing& listing, const MalDcbOperationalFlags& flags)
@@ -78,14 +79,15 @@ RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetPfcProperties(tag, &pfc);
 }
 
-template <typename Half>
-static void addGroups(Listing& listing, const Half& half, int32_t selector, const char* mark)
+// `mark` stands behind the names of the fields: "*" if they can be set.
+template <typename Settings>
+static void addGroups(Listing& listing, const Settings& settings, int32_t selector, const char* mark)
 {
-    addFlags(listing, half.flags);
+    addFlags(listing, settings.flags);
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i)
         if (isSelected(selector, i))
-            listing.text(formatText("  PG %d: PriorityMembership%s = 0x%02x, Bandwidth%s = %d\n", i, mark,
-                                   half.groups[i].PriorityMembership, mark, half.groups[i].Bandwidth));
+            listing.addText(formatText("  PG %d: PriorityMembership%s = 0x%02x, Bandwidth%s = %d\n", i, mark,
+                                       settings.groups[i].PriorityMembership, mark, settings.groups[i].Bandwidth));
 }
 
 RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
@@ -106,6 +108,7 @@ RM_STATUS MALTST_SetPGProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetPGProperties(tag, &groups);
 }
 
+// Writes one member of one group. The other groups and members keep their values.
 static RM_STATUS setGroup(decltype(MAL_SetPGPriorities) write, int32_t tag, uint32_t group, int32_t MalPgEntry::*member,
                           const char* value)
 {
@@ -130,42 +133,45 @@ RM_STATUS MALTST_SetPGBandwidths(int32_t tag, uint32_t group, const char* value)
 
 RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
 {
-    MalAppTlvProps all{};
-    if (const RM_STATUS failed = MAL_GetAppTlvProperties(tag, &all))
+    MalAppTlvProps applications{};
+    if (const RM_STATUS failed = MAL_GetAppTlvProperties(tag, &applications))
         return failed;
-    const MalDcbAdminFlags* wishes = &all.admin.flags;
-    const MalDcbOperationalFlags* outcome = &all.operational.flags;
+    const MalDcbAdminFlags* adminFlags = &applications.admin.flags;
+    const MalDcbOperationalFlags* operationalFlags = &applications.operational.flags;
     return Listing("Application TLV Control Bits\n")
-        .addSection("Administrator", {SETTABLE(wishes, Advertise), SETTABLE(wishes, Enabled), SETTABLE(wishes, Willing)})
-        .addSection("Operational", {{"Enabled", outcome->OperationalMode}, ROWS(outcome, Error, Synced)})
+        .addSection("Administrator",
+                    {SETTABLE(adminFlags, Advertise), SETTABLE(adminFlags, Enabled), SETTABLE(adminFlags, Willing)})
+        .addSection("Operational",
+                    {{"Enabled", operationalFlags->OperationalMode}, ROWS(operationalFlags, Error, Synced)})
         .print();
 }
 
 RM_STATUS MALTST_SetAppTlvControlBit(int32_t tag, const char* name, const char* value)
 {
-    auto all = createUnchangedRecord<MalAppTlvProps>();
-    const RM_STATUS status = setFlag(all.admin.flags, name, value);
-    return status ? status : MAL_SetAppTlvProperties(tag, &all);
+    auto applications = createUnchangedRecord<MalAppTlvProps>();
+    const RM_STATUS status = setFlag(applications.admin.flags, name, value);
+    return status ? status : MAL_SetAppTlvProperties(tag, &applications);
 }
 
 static void addApplications(Listing& listing, const MalAppTlvEntry* entries, int32_t selector)
 {
     for (uint32_t i = 0; i < MAL_MAX_APP_TLVS; ++i)
         if (isSelected(selector, i))
-            listing.addSection(formatText("Entry %d", i),
-                            {SHOWN_AS("0x%x", &entries[i], ProtocolSelector), SHOWN_AS("0x%x", &entries[i], ProtocolID),
-                             SHOWN_AS("0x%x", &entries[i], PriorityBitMap), SHOWN_AS("0x%x", &entries[i], OUI)},
-                            SUBSECTION_INDENT);
+            listing.addSection(
+                formatText("Entry %d", i),
+                {SHOWN_AS("0x%x", &entries[i], ProtocolSelector), SHOWN_AS("0x%x", &entries[i], ProtocolID),
+                 SHOWN_AS("0x%x", &entries[i], PriorityBitMap), SHOWN_AS("0x%x", &entries[i], OUI)},
+                SUBSECTION_INDENT);
 }
 
 RM_STATUS MALTST_GetAppTlv(int32_t tag, int32_t selector)
 {
-    MalAppTlvProps all{};
-    if (const RM_STATUS failed = MAL_GetAppTlvProperties(tag, &all))
+    MalAppTlvProps applications{};
+    if (const RM_STATUS failed = MAL_GetAppTlvProperties(tag, &applications))
         return failed;
     Listing listing("Application TLV Entries\n");
-    addApplications(listing.text(" Administrator\n"), all.admin.entries, selector);
-    addApplications(listing.text(" Operational\n"), all.operational.entries, selector);
+    addApplications(listing.addText(" Administrator\n"), applications.admin.entries, selector);
+    addApplications(listing.addText(" Operational\n"), applications.operational.entries, selector);
     return listing.print();
 }
 

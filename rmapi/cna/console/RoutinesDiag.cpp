@@ -1,4 +1,4 @@
-// What the firmware logs, and the 10GBASE-T interface.
+// Console routines for the logs of the firmware, and for the 10GBASE-T interface.
 #include <bit>
 #include <span>
 
@@ -40,57 +40,56 @@ RM_STATUS MALTST_SetExtFatModule(int32_t tag, const char* mode, uint32_t level, 
 // ---- 10GBASE-T
 
 namespace {
-struct Figure {
-    Figure(const char* label, uint32_t word) : label(label), value(int32_t(word)) {}
-    Figure(const char* label, uint64_t counter) : label(label), value(int64_t(counter)) {}
+struct NamedNumber {
+    NamedNumber(const char* label, uint32_t word) : label(label), value(int32_t(word)) {}
+    NamedNumber(const char* label, uint64_t counter) : label(label), value(int64_t(counter)) {}
 
     std::string label;
     long long value;
 };
 
-// The widths of label and value.
-struct Columns {
+struct ColumnWidths {
     int label, value;
 };
-constexpr Columns OF_BITS = {27, 5}, OF_ATTRIBUTES = {22, 10}, OF_RESULTS = {25, 10};
+constexpr ColumnWidths BITS = {27, 5}, ATTRIBUTES = {22, 10}, RESULTS = {25, 10};
 }  // namespace
 
-static RM_STATUS printFigures(const char* heading, Columns columns, std::initializer_list<Figure> figures)
+static RM_STATUS printNumbers(const char* heading, ColumnWidths widths, std::initializer_list<NamedNumber> numbers)
 {
     rm_printf("%s", heading);
-    for (const Figure& figure : figures)
-        rm_printf("   %-*s%*lld\n", columns.label, (figure.label + ":").c_str(), columns.value, figure.value);
+    for (const NamedNumber& number : numbers)
+        rm_printf("   %-*s%*lld\n", widths.label, (number.label + ":").c_str(), widths.value, number.value);
     return RM_STATUS_OK;
 }
 
 RM_STATUS MALTST_10GBaseT_GetAttributes(int32_t tag)
 {
-    Mal10GBaseTAttributes all{};
-    if (const RM_STATUS failed = MAL_10GBaseT_GetAttributes(tag, &all))
+    Mal10GBaseTAttributes data{};
+    if (const RM_STATUS failed = MAL_10GBaseT_GetAttributes(tag, &data))
         return failed;
-    rm_printf(" Status:                 %10d\n", std::bit_cast<int32_t>(all.status));
-    printFigures("", OF_BITS,
-                 {ROWS(&all.status, EstimatedLength, reserved1, LinkSpeed1, LinkSpeed2, LinkSpeed3, Advert10GBaseT,
+    rm_printf(" Status:                 %10d\n", std::bit_cast<int32_t>(data.status));
+    printNumbers("", BITS,
+                 {ROWS(&data.status, EstimatedLength, reserved1, LinkSpeed1, LinkSpeed2, LinkSpeed3, Advert10GBaseT,
                        Advert1000BaseT, Advert100BaseT, reserved2, MasterSlave1, MasterSlave2, MasterSlave3, reserved3,
                        XAUILinkState, AutoNegStatus, RemoteFaultDetected, AutoNegAbility, LinkState, reserved4,
                        LinkPartnerAutoNegAbility)});
-    printFigures(" Error Rates:\n", OF_ATTRIBUTES,
-                 {ROWS(&all, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
+    printNumbers(" Error Rates:\n", ATTRIBUTES,
+                 {ROWS(&data, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
                        AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low)});
-    return printFigures(" Attributes:\n", OF_ATTRIBUTES,
-                        {ROWS(&all, Temperature, PairASNR, PairBSNR, PairCSNR, PairDSNR),
-                         {"CableNVP", all.NVPValue},
-                         {"LinkDownReason", all.PhyLinkDownReason}});
+    return printNumbers(" Attributes:\n", ATTRIBUTES,
+                        {ROWS(&data, Temperature, PairASNR, PairBSNR, PairCSNR, PairDSNR),
+                         {"CableNVP", data.NVPValue},
+                         {"LinkDownReason", data.PhyLinkDownReason}});
 }
 
 RM_STATUS MALTST_10GBaseT_GetStatistics(int32_t tag)
 {
-    Mal10GBaseTStatistics all{};
-    if (const RM_STATUS failed = MAL_10GBaseT_GetStatistics(tag, &all))
+    Mal10GBaseTStatistics data{};
+    if (const RM_STATUS failed = MAL_10GBaseT_GetStatistics(tag, &data))
         return failed;
-    return printFigures(
-        " Statistics:\n", OF_RESULTS,
-        {ROWS(&all, MDIPLLEventCounter, MDI10GLinkupTimeCounter, EMI10GEventCounter, PHYFrameCounter, MDICRC8Counter)});
+    return printNumbers(" Statistics:\n", RESULTS,
+                        {ROWS(&data, MDIPLLEventCounter, MDI10GLinkupTimeCounter, EMI10GEventCounter, PHYFrameCounter,
+                              MDICRC8Counter)});
 }
 
 RM_STATUS MALTST_10GBaseT_GetSelfTestResult(int32_t tag)
@@ -107,7 +106,7 @@ RM_STATUS MALTST_10GBaseT_GetTDRTestResult(int32_t tag)
     Mal10GBaseTTdrResult result{};
     if (const RM_STATUS failed = MAL_10GBaseT_GetTDRResult(tag, &result))
         return failed;
-    return printFigures(" Results:\n", OF_RESULTS,
+    return printNumbers(" Results:\n", RESULTS,
                         {ROWS(&result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
                               PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)});
 }

@@ -1,4 +1,4 @@
-// iSCSI initiators, portals, targets and sessions.
+// Console routines for iSCSI initiators, discovery portals, targets and sessions.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -6,10 +6,10 @@
 #include "rmapi/cna/console/Listing.h"
 #include "rmapi/cna/console/Routines.h"
 
-// ---- Login options and authentication, of all three kinds of owners
+// ---- Login options and authentication of initiators, discovery portals and targets
 
-// It tells that there is one, and nothing of it.
-static std::string masked(const char* secret)
+// Shows only whether there is a secret, and not its length.
+static std::string maskSecret(const char* secret)
 {
     return *secret ? "********" : "";
 }
@@ -17,16 +17,16 @@ static std::string masked(const char* secret)
 static Listing& addOptions(Listing& listing, const MAL_AuthOptions& auth)
 {
     return listing.addSection("AuthOptions", {SETTABLE(&auth, AuthenticationMethod),
-                                           SETTABLE(&auth, InitiatorCHAPName),
-                                           {"InitiatorSecret*", masked(auth.InitiatorSecret)},
-                                           SETTABLE(&auth, TargetCHAPName),
-                                           {"TargetSecret*", masked(auth.TargetSecret)}});
+                                              SETTABLE(&auth, InitiatorCHAPName),
+                                              {"InitiatorSecret*", maskSecret(auth.InitiatorSecret)},
+                                              SETTABLE(&auth, TargetCHAPName),
+                                              {"TargetSecret*", maskSecret(auth.TargetSecret)}});
 }
 
 static Listing& addOptions(Listing& listing, const MAL_LoginOptions& login)
 {
     return listing.addSection("LoginOptions", {SETTABLE(&login, DataDigest), SETTABLE(&login, HeaderDigest),
-                                            SETTABLE(&login, ImmediateData), SETTABLE(&login, InitialR2T)});
+                                               SETTABLE(&login, ImmediateData), SETTABLE(&login, InitialR2T)});
 }
 
 static RM_STATUS setLoginOption(decltype(MAL_SetiSCSILoginOptions) write, int32_t tag, const char* name,
@@ -53,71 +53,73 @@ RM_STATUS MALTST_SetTargetLoginOpt(int32_t tag, const char* name, const char* va
     return setLoginOption(MAL_SetTargetLoginOptions, tag, name, value);
 }
 
-// An item that is empty keeps its place: else a secret could be taken for a name. False when one is missing.
-static bool fillAuthentication(MAL_AuthOptions& auth, const char* method, std::string_view items)
+// Parses the items of an authentication method: the name and secret of the initiator, and those of the target. They are
+// separated by commas. An item can be empty, but its comma is necessary. Returns false if an item is empty or missing.
+static bool parseAuthentication(MAL_AuthOptions& auth, const char* method, std::string_view items)
 {
     copyText(auth.AuthenticationMethod, method);
     if (malIsOneOf(method, {"None"}))
         return true;
-    bool whole = true;
-    const auto take = [&](auto& field) {
+    bool isComplete = true;
+    const auto takeItem = [&](auto& field) {
         const size_t length = std::min(items.find(','), items.size());
         copyText(field, items.substr(0, length));
         items.remove_prefix(std::min(length + 1, items.size()));
-        whole &= length != 0;
+        isComplete &= length != 0;
     };
-    take(auth.InitiatorCHAPName);
-    take(auth.InitiatorSecret);
-    take(auth.TargetCHAPName);
-    take(auth.TargetSecret);
-    return whole;
+    takeItem(auth.InitiatorCHAPName);
+    takeItem(auth.InitiatorSecret);
+    takeItem(auth.TargetCHAPName);
+    takeItem(auth.TargetSecret);
+    return isComplete;
 }
 
 RM_STATUS MALTST_SetiSCSIAuthOpt(int32_t tag, const char* method, const char* items)
 {
     MAL_AuthOptions auth{};
-    fillAuthentication(auth, method, items);
+    parseAuthentication(auth, method, items);
     return MAL_SetiSCSIAuthOptions(tag, &auth);
 }
 
-static RM_STATUS setWholeAuthentication(decltype(MAL_SetTargetAuthOptions) write, int32_t tag, const char* method,
-                                        const char* items)
+// Writes the authentication options only if no item is missing.
+static RM_STATUS setCompleteAuthentication(decltype(MAL_SetTargetAuthOptions) write, int32_t tag, const char* method,
+                                           const char* items)
 {
     MAL_AuthOptions auth{};
-    return fillAuthentication(auth, method, items) ? write(tag, &auth) : RM_STATUS_ERROR_INVALID_ARG;
+    return parseAuthentication(auth, method, items) ? write(tag, &auth) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS MALTST_SetSTPAuthOpt(int32_t tag, const char* method, const char* items)
 {
-    return setWholeAuthentication(MAL_SetSendTargetPortalAuthOptions, tag, method, items);
+    return setCompleteAuthentication(MAL_SetSendTargetPortalAuthOptions, tag, method, items);
 }
 
 RM_STATUS MALTST_SetTargetAuthOpt(int32_t tag, const char* method, const char* items)
 {
-    return setWholeAuthentication(MAL_SetTargetAuthOptions, tag, method, items);
+    return setCompleteAuthentication(MAL_SetTargetAuthOptions, tag, method, items);
 }
 
 // ---- The initiator
 
 RM_STATUS MALTST_GetiSCSILogProp(int32_t tag)
 {
-    MAL_IscsiLogicalProperties all{};
-    if (const RM_STATUS failed = MAL_GetiSCSILogicalProperties(tag, &all))
+    MAL_IscsiLogicalProperties properties{};
+    if (const RM_STATUS failed = MAL_GetiSCSILogicalProperties(tag, &properties))
         return failed;
-    const MAL_DefaultLoginOptions* defaults = &all.defaults;
+    const MAL_DefaultLoginOptions* defaults = &properties.defaults;
     Listing listing("iSCSI Logical HBA Properties\n");
-    listing.addSection("Base Properties", {ROWS(&all, Enabled)});
-    addOptions(listing, all.auth)
+    listing.addSection("Base Properties", {ROWS(&properties, Enabled)});
+    addOptions(listing, properties.auth)
         .addSection("DefLoginOptions", {ROWS(defaults, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
-                                          DefaultTime2Wait, ErrorRecoveryLevel, FirstBurstLength)})
+                                             DefaultTime2Wait, ErrorRecoveryLevel, FirstBurstLength)})
         .addSection("LoginOptions", {ROWS(&defaults->login, DataDigest, HeaderDigest, ImmediateData, InitialR2T)},
-                 SUBSECTION_INDENT)
+                    SUBSECTION_INDENT)
         .addFields({ROWS(defaults, MaxBurstLength, MaxConnections, MaxOutstandingR2T),
-                 {"MaxRecvDataSegLength", defaults->MaxRecvDataSegmentLength}})
-        .addSection("iScsiName", {ROWS(&all, DefaultiSCSIName), SETTABLE(&all.name, InitiatorAlias),
-                               SETTABLE(&all.name, InitiatoriSCSIName)});
-    return addOptions(listing, all.login)
-        .addSection("Qos", {SETTABLE(&all.qos, MaxBytesPerSecond), SETTABLE(&all.qos, MaxIosPerSecond)})
+                    {"MaxRecvDataSegLength", defaults->MaxRecvDataSegmentLength}})
+        .addSection("iScsiName", {ROWS(&properties, DefaultiSCSIName), SETTABLE(&properties.name, InitiatorAlias),
+                                  SETTABLE(&properties.name, InitiatoriSCSIName)});
+    return addOptions(listing, properties.login)
+        .addSection("Qos", {SETTABLE(&properties.qos, MaxBytesPerSecond), SETTABLE(&properties.qos, MaxIosPerSecond)})
         .print();
 }
 
@@ -128,7 +130,8 @@ RM_STATUS MALTST_SetiSCSILogProp(int32_t tag, const char* name, const char* valu
     MAL_InitiatorName names{};
     if (const RM_STATUS refused = setMember(name, value, {ROWS(&names, InitiatorAlias, InitiatoriSCSIName)}))
         return refused;
-    if (!malIsOneOf(name, {"InitiatorAlias"})) {  // which is always written
+    // The alias is always written. So the present alias is necessary if only the name changes.
+    if (!malIsOneOf(name, {"InitiatorAlias"})) {
         MAL_InitiatorName present{};
         if (const RM_STATUS failed = MAL_GetGroup_InitiatoriSCSIName(tag, &present))
             return failed;
@@ -139,21 +142,21 @@ RM_STATUS MALTST_SetiSCSILogProp(int32_t tag, const char* name, const char* valu
 
 RM_STATUS MALTST_GetiSCSIStats(int32_t tag)
 {
-    MAL_IscsiStatistics all{};
-    if (const RM_STATUS failed = MAL_GetiSCSIStatistics(tag, &all))
+    MAL_IscsiStatistics properties{};
+    if (const RM_STATUS failed = MAL_GetiSCSIStatistics(tag, &properties))
         return failed;
     return Listing("iSCSI Statistics\n")
-        .addFields({ROWS(&all, LastFailureTime, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName,
-                      LastTgtFailureAddr, LastTgtFailureName),
-                 ROWS(&all, LoginAcceptRsps, LoginAuthFailRsps, LoginAuthFails, LoginFailures, LoginNegoFails,
-                      LoginOtherFailRsps, LoginRedirectRsps, LogoutNormals, LogoutOthers, NodeCount, NodeRoles,
-                      PortalCount, PortalProtocol, PortalRole, PortalTag, PortRowStatus, SessionConnectionTimeout,
-                      SessionCount, SessionDigestErrors, SessionFailureCount, SessionFormatErrors)},
-                TOP_INDENT)
+        .addFields({ROWS(&properties, LastFailureTime, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName,
+                         LastTgtFailureAddr, LastTgtFailureName),
+                    ROWS(&properties, LoginAcceptRsps, LoginAuthFailRsps, LoginAuthFails, LoginFailures, LoginNegoFails,
+                         LoginOtherFailRsps, LoginRedirectRsps, LogoutNormals, LogoutOthers, NodeCount, NodeRoles,
+                         PortalCount, PortalProtocol, PortalRole, PortalTag, PortRowStatus, SessionConnectionTimeout,
+                         SessionCount, SessionDigestErrors, SessionFailureCount, SessionFormatErrors)},
+                   TOP_INDENT)
         .print();
 }
 
-// ---- Portals that are asked for targets
+// ---- Discovery portals
 
 RM_STATUS MALTST_GetSTP(int32_t tag, int32_t selector)
 {
@@ -166,8 +169,9 @@ RM_STATUS MALTST_GetSTP(int32_t tag, int32_t selector)
     Listing listing("SendTarget Portals\n");
     for (uint32_t i = 0; i < count; ++i)
         if (isSelected(selector, i))
-            listing.addSection(formatText("Entry = %d", i), {{"IpAddress", portals[i].address},
-                                                         ROWS(&portals[i], Persistent, PortMacAddress, PortNumber)});
+            listing.addSection(
+                formatText("Entry = %d", i),
+                {{"IpAddress", portals[i].address}, ROWS(&portals[i], Persistent, PortMacAddress, PortNumber)});
     return listing.print();
 }
 
@@ -180,12 +184,12 @@ RM_STATUS MALTST_AddSTP(int32_t tag, const char* address, const char* port)
 
 RM_STATUS MALTST_GetSTPProp(int32_t tag)
 {
-    MAL_SendTargetPortalProperties all{};
-    if (const RM_STATUS failed = MAL_GetSendTargetPortalProperties(tag, &all))
+    MAL_SendTargetPortalProperties properties{};
+    if (const RM_STATUS failed = MAL_GetSendTargetPortalProperties(tag, &properties))
         return failed;
     Listing listing("SendTarget Portal Properties\n");
-    addOptions(listing, all.login);
-    return addOptions(listing, all.auth).print();
+    addOptions(listing, properties.login);
+    return addOptions(listing, properties.auth).print();
 }
 
 // ---- Targets
@@ -200,20 +204,21 @@ RM_STATUS MALTST_AddTarget(int32_t tag, const char* name, const char* address, i
 
 RM_STATUS MALTST_GetTargetProp(int32_t tag)
 {
-    MAL_TargetProperties all{};
-    if (const RM_STATUS failed = MAL_GetTargetProperties(tag, &all))
+    MAL_TargetProperties properties{};
+    if (const RM_STATUS failed = MAL_GetTargetProperties(tag, &properties))
         return failed;
     Listing listing("Target Properties\n");
-    listing.addSection("Base Properties", {SETTABLE(&all, ETO), ROWS(&all, TargetAlias, TargetISCSIName)});
-    addOptions(listing, all.login);
-    addOptions(listing, all.auth).text(" TargetPortals\n");
+    listing.addSection("Base Properties",
+                       {SETTABLE(&properties, ETO), ROWS(&properties, TargetAlias, TargetISCSIName)});
+    addOptions(listing, properties.login);
+    addOptions(listing, properties.auth).addText(" TargetPortals\n");
     for (uint32_t i = 0; i < MAL_MAX_TARGET_PORTALS; ++i)
-        if (const MAL_TargetPortal& portal = all.portals[i]; !isIpAddressAllZeros(portal.address.v4))
+        if (const MAL_TargetPortal& portal = properties.portals[i]; !isIpAddressAllZeros(portal.address.v4))
             listing.addSection(formatText("TargetPortal %d", i),
-                            {{"TargetIPAddress", portal.address},
-                             {"PortNumber", portal.TargetPortNumber},
-                             ROWS(&portal, PortalGroupTag)},
-                            SUBSECTION_INDENT);
+                               {{"TargetIPAddress", portal.address},
+                                {"PortNumber", portal.TargetPortNumber},
+                                ROWS(&portal, PortalGroupTag)},
+                               SUBSECTION_INDENT);
     return listing.print();
 }
 
@@ -236,29 +241,31 @@ RM_STATUS MALTST_TargetLogin(int32_t tag, const char* address, int32_t port, con
 
 RM_STATUS MALTST_GetSessionProp(int32_t tag)
 {
-    MAL_SessionProperties all{};
-    if (const RM_STATUS failed = MAL_GetSessionProperties(tag, &all))
+    MAL_SessionProperties properties{};
+    if (const RM_STATUS failed = MAL_GetSessionProperties(tag, &properties))
         return failed;
-    const MAL_Connection* first = all.connections;
+    const MAL_Connection* first = properties.connections;
     return Listing("Session Properties\n")
-        .addSection("Base Properties", {ROWS(&all, iSCSIBoot),
-                                     {"ISID", formatText("%llx", static_cast<unsigned long long>(all.ISID))},
-                                     SHOWN_AS("%x", &all, ISIDQualifier),
-                                     ROWS(&all, Persistent, SessionInitiatorName, SessionStatus, SessionTSIH)})
-        .addSection("NegoLoginOptions", {ROWS(&all.login, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain,
-                                           DefaultTime2Wait, ErrorRecoveryLevel, FirstBurstLength, ImmediateData,
-                                           InitialR2T, MaxBurstLength, MaxConnections, MaxOutstandingR2T)})
-        .addSection("Statistics", {ROWS(&all.statistics, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus,
-                                     RxDataOctetsHigh, SessionDirection, SessionTargetAlias, TxDataOctetsHigh)})
-        .text(" Connection\n")
+        .addSection("Base Properties",
+                    {ROWS(&properties, iSCSIBoot),
+                     {"ISID", formatText("%llx", static_cast<unsigned long long>(properties.ISID))},
+                     SHOWN_AS("%x", &properties, ISIDQualifier),
+                     ROWS(&properties, Persistent, SessionInitiatorName, SessionStatus, SessionTSIH)})
+        .addSection("NegoLoginOptions",
+                    {ROWS(&properties.login, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain, DefaultTime2Wait,
+                          ErrorRecoveryLevel, FirstBurstLength, ImmediateData, InitialR2T, MaxBurstLength,
+                          MaxConnections, MaxOutstandingR2T)})
+        .addSection("Statistics", {ROWS(&properties.statistics, CmdPdus, CxnTimeoutErrors, DigestErrors, RspPdus,
+                                        RxDataOctetsHigh, SessionDirection, SessionTargetAlias, TxDataOctetsHigh)})
+        .addText(" Connection\n")
         .addSection(
             "Base Properties",
             {ROWS(first, DestinationIPAddress, DestinationPortNumber, iSCSIConnectionID, RedirectedDestinationIPAddress,
                   RedirectedDestinationPort, SourceIPAddress, SourcePortNumber, Status)},
             SUBSECTION_INDENT)
         .addSection("NegoLoginOptions",
-                 {ROWS(first, AuthenticationMethod, DataDigest, HeaderDigest, MaxSendDataSegmentLength, TCPMSS)},
-                 SUBSECTION_INDENT)
+                    {ROWS(first, AuthenticationMethod, DataDigest, HeaderDigest, MaxSendDataSegmentLength, TCPMSS)},
+                    SUBSECTION_INDENT)
         .print();
 }
 
@@ -269,7 +276,7 @@ RM_STATUS MALTST_GetLunProp(int32_t tag)
         return failed;
     return Listing("LUN Properties\n")
         .addFields({ROWS(&lun, DeviceModelNumber, DeviceVendorName, BlockSize, LUNNumber, LUNSerialNumber, LUNSize),
-                 SHOWN_AS("%d", &lun, LUNType)},
-                TOP_INDENT)
+                    SHOWN_AS("%d", &lun, LUNType)},
+                   TOP_INDENT)
         .print();
 }

@@ -1,4 +1,4 @@
-// The network of an iSCSI function.
+// Console routines for the network settings of an iSCSI function.
 #include "common/Log.h"
 #include "rmapi/cna/console/Console.h"
 #include "rmapi/cna/console/Listing.h"
@@ -13,15 +13,15 @@ RM_STATUS MALTST_GetTcpIpConfig(int32_t tag)
         return failed;
     return Listing("Tcp/Ip Configuration\n")
         .addFields({SETTABLE(&config, DefaultGateway), SETTABLE(&config, DHCPEnabled),
-                 SETTABLE(&config, InitiatorIPAddress), SETTABLE(&config, InitiatorSubnetMask),
-                 SETTABLE(&config, Priority), SETTABLE(&config, VLANEnabled), SETTABLE(&config, VLANId)},
-                TOP_INDENT)
+                    SETTABLE(&config, InitiatorIPAddress), SETTABLE(&config, InitiatorSubnetMask),
+                    SETTABLE(&config, Priority), SETTABLE(&config, VLANEnabled), SETTABLE(&config, VLANId)},
+                   TOP_INDENT)
         .print();
 }
 
 RM_STATUS MALTST_SetTcpIpConfig(int32_t tag, const char* name, const char* value)
 {
-    MAL_TcpIpConfig config{.DefaultGateway = {0xFF, 0xFF, 0xFF, 0xFF},  // zeros would delete it
+    MAL_TcpIpConfig config{.DefaultGateway = {0xFF, 0xFF, 0xFF, 0xFF},  // zeros would delete the gateway
                            .VLANEnabled = MAL_UNCHANGED,
                            .VLANId = MAL_UNCHANGED,
                            .Priority = MAL_UNCHANGED,
@@ -39,8 +39,8 @@ RM_STATUS MALTST_GetiSCSINicConfig(int32_t tag)
         return failed;
     return Listing("iSCSI NIC Configuration\n")
         .addFields({ROWS(&config, ActivePort, LogicalLinkStatus, MaxMTUSize, PortMaxSpeed, PortSpeed, MACAddress,
-                      PermanentMACAddress)},
-                TOP_INDENT)
+                         PermanentMACAddress)},
+                   TOP_INDENT)
         .print();
 }
 
@@ -53,7 +53,7 @@ RM_STATUS MALTST_Ping(int32_t tag, const char* text)
 
 // ---- Tables
 
-static void printHead(uint32_t index, int32_t tag)
+static void printEntryHeading(uint32_t index, int32_t tag)
 {
     rm_printf(" Entry=%d (Tag=%d)\n", index, tag);
 }
@@ -66,9 +66,10 @@ static void printAddress(const char* label, const uint8_t (&address)[N])
     rm_printf("\n");
 }
 
-template <typename Entry, typename Print>
+// Reads a table, and prints the selected entries with `printEntry`.
+template <typename Entry, typename PrintEntry>
 static RM_STATUS printTable(const char* title, RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t tag,
-                            int32_t selector, Print print)
+                            int32_t selector, PrintEntry printEntry)
 {
     Entry entries[MAL_MAX_TABLE_ENTRIES] = {};
     uint32_t count = 0;
@@ -79,8 +80,8 @@ static RM_STATUS printTable(const char* title, RM_STATUS (*read)(int32_t, uint32
     rm_printf("%s", title);
     for (uint32_t i = 0; i < count; ++i) {
         if (isSelected(selector, i)) {
-            printHead(i, entries[i].tag);
-            print(entries[i]);
+            printEntryHeading(i, entries[i].tag);
+            printEntry(entries[i]);
         }
     }
     return RM_STATUS_OK;
@@ -120,19 +121,19 @@ RM_STATUS MALTST_AddRouteTableEntry(int32_t tag, const char* destination, const 
     return MAL_AddRouteTableEntry(tag, &entry);
 }
 
-// ---- Name servers
+// ---- iSNS servers
 
 RM_STATUS MALTST_GetiSNSProperties(int32_t tag)
 {
-    MAL_IsnsProperties all{};
+    MAL_IsnsProperties properties{};
     uint32_t count = 0;
-    if (const RM_STATUS failed = MAL_GetiSNSProperties(tag, &count, &all))
+    if (const RM_STATUS failed = MAL_GetiSNSProperties(tag, &count, &properties))
         return failed;
-    rm_printf("iSNS Properties\n iSNSEnabled = %d\n", all.iSNSEnabled);
+    rm_printf("iSNS Properties\n iSNSEnabled = %d\n", properties.iSNSEnabled);
     for (uint32_t i = 0; i < count; ++i) {
-        printHead(i, all.servers[i].tag);
-        printAddress("IpAddress ", all.servers[i].address.v4);
-        rm_printf("  PortNumber = %d\n", all.servers[i].PortNumber);
+        printEntryHeading(i, properties.servers[i].tag);
+        printAddress("IpAddress ", properties.servers[i].address.v4);
+        rm_printf("  PortNumber = %d\n", properties.servers[i].PortNumber);
     }
     return RM_STATUS_OK;
 }
