@@ -1,4 +1,4 @@
-// Gathers the public records that the model of converged adapters fills. It declares none of its own.
+// Includes the public headers whose records the model of converged adapters fills.
 #pragma once
 
 #include <cstdint>

@@ -13,7 +13,7 @@
 #include "rmapi/cna/LogLine.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-static constexpr uint8_t VERSION = 1;
+static constexpr uint8_t VERSION = 1;  // of the records of the driver library
 
 static RM_STATUS findBoard(const HBA_NAME& port, const void* record, int& board)
 {
@@ -28,6 +28,7 @@ static RM_STATUS checkFcoe(const HBA_NAME& port)
     return lacksFeature(port, FEATURE_FCOE) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
+// Like findBoard(), but also checks that the port supports FCoE.
 static RM_STATUS findFcoeBoard(const HBA_NAME& port, const void* record, int& board)
 {
     const RM_STATUS status = findBoard(port, record, board);
@@ -37,7 +38,7 @@ static RM_STATUS findFcoeBoard(const HBA_NAME& port, const void* record, int& bo
 // ---- Traces
 
 template <size_t N>
-static std::string digitsOf(const uint8_t (&bytes)[N], const char* separator = "")
+static std::string formatHex(const uint8_t (&bytes)[N], const char* separator = "")
 {
     return upperCase(hexText(bytes, N, separator));
 }
@@ -49,7 +50,7 @@ void printKDLParams(const char* title, int status, const KdlFipParams* params)
     logLine("***%s***", title);
     logLine("Status=%d", status);
     logLine("version=%d", params->version);
-    logLine("FCMap=%s", digitsOf(params->fcMap).c_str());
+    logLine("FCMap=%s", formatHex(params->fcMap).c_str());
     logLine("VLanValid=%d", params->vlanValid);
     logLine("VLanId=%d\n****", params->vlan);
 }
@@ -66,12 +67,13 @@ void printKDLConnectListParams(const char* title, int status, const KdlFcfConnec
     logLine("*Entry:0*");
     logLine("flags=%d", list->flags);
     logLine("vlan_id=%d", list->vlan);
-    logLine("fabric_name=%s", digitsOf(list->fabric.wwn).c_str());
-    logLine("switch_name=%s", digitsOf(list->switchName.wwn).c_str());
+    logLine("fabric_name=%s", formatHex(list->fabric.wwn).c_str());
+    logLine("switch_name=%s", formatHex(list->switchName.wwn).c_str());
 }
 
-// After a failure the count is that which would be needed, and can be above the room.
-static void printForwarders(const char* title, int status, const KdlFcfList& list, uint16_t room)
+// Prints at most `capacity` entries. After a failure, `list.count` is the necessary capacity, which can be larger than
+// the real one.
+static void printForwarders(const char* title, int status, const KdlFcfList& list, uint16_t capacity)
 {
     if (!tracing(TRACE_DETAIL))
         return;
@@ -79,14 +81,14 @@ static void printForwarders(const char* title, int status, const KdlFcfList& lis
     logLine("Status=%d", status);
     logLine("No Of Entries = %d", list.count);
     logLine("Version = %d", list.version);
-    for (int i = 0; i < std::min(list.count, room); ++i) {
+    for (int i = 0; i < std::min(list.count, capacity); ++i) {
         const KdlFcf& forwarder = list.entries[i];
         logLine("#Entry No %d", i);
-        logLine("fabric_name=%s", digitsOf(forwarder.fabric.wwn, ":").c_str());
-        logLine("switch_name=%s", digitsOf(forwarder.switchName.wwn).c_str());
-        logLine("FCMap = %s", digitsOf(forwarder.fcMap).c_str());
+        logLine("fabric_name=%s", formatHex(forwarder.fabric.wwn, ":").c_str());
+        logLine("switch_name=%s", formatHex(forwarder.switchName.wwn).c_str());
+        logLine("FCMap = %s", formatHex(forwarder.fcMap).c_str());
         logLine("LKA_Period = %u", forwarder.keepAlive);
-        logLine("Mac = %s", digitsOf(forwarder.mac).c_str());
+        logLine("Mac = %s", formatHex(forwarder.mac).c_str());
         logLine("Priority = %u", forwarder.priority);
         logLine("State = %d", forwarder.state);
     }
@@ -126,17 +128,18 @@ RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params)
     KdlFipParams wanted{.version = VERSION, .vlanValid = params->VLanValid, .vlan = params->VLanId};
     std::ranges::copy(params->FCMap, wanted.fcMap);
     printKDLParams("Before KDL SetFIPParam", KDL_OK, &wanted);
-    const int status = callAndLogDuration(board, "KDL_FCoESetParams", [&] { return KDL_FCoESetParams(board, &wanted); });
+    const int status =
+        callAndLogDuration(board, "KDL_FCoESetParams", [&] { return KDL_FCoESetParams(board, &wanted); });
     printKDLParams("After KDL SetFIPParam", status, &wanted);
     return RM_STATUS(status);
 }
 
-// ---- The connect list. The driver's record has one entry.
+// ---- The connect list. The record of the driver library has exactly one entry.
 
 static constexpr HBA_NAME ANY_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
-static constexpr uint8_t ENTRIES = 1;
+static constexpr uint8_t ENTRY_COUNT = 1;
 
-static HBA_NAME orAny(const HBA_NAME& name)
+static HBA_NAME replaceZeroByAny(const HBA_NAME& name)
 {
     return name == HBA_NAME{} ? ANY_NAME : name;
 }
@@ -146,7 +149,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     int board = 0;
     if (const RM_STATUS failed = findFcoeBoard(port, list, board))
         return failed;
-    KdlFcfConnectList read{.version = VERSION, .count = ENTRIES};
+    KdlFcfConnectList read{.version = VERSION, .count = ENTRY_COUNT};
     printKDLConnectListParams("Before KDL GetFCFConnectList", KDL_OK, &read);
     const int status =
         callAndLogDuration(board, "KDL_FCoEGetFCFConnectList", [&] { return KDL_FCoEGetFCFConnectList(board, &read); });
@@ -154,57 +157,60 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     if (status != KDL_OK)
         return RM_STATUS(status);
 
+    // Without an entry, the port can use every forwarder.
     if (read.count == 0) {
         read.fabric = read.switchName = ANY_NAME;
         read.flags &= ~FCF_CONNECT_FABRIC_NAME;
         read.vlan = 0;
     }
     list->version = read.version;
-    list->numberOfEntries = std::min(read.count, ENTRIES);
+    list->numberOfEntries = std::min(read.count, ENTRY_COUNT);
     list->maxNumOfEntries = read.capacity;
     RM_FCF_CONNECT_ENTRY& entry = list->entries[0];
     entry.flags = read.flags;
     entry.vlan_id = read.vlan;
-    entry.fabric_name = orAny(read.fabric);
-    entry.switch_name = orAny(read.switchName);
+    entry.fabric_name = replaceZeroByAny(read.fabric);
+    entry.switch_name = replaceZeroByAny(read.switchName);
     return RM_STATUS_OK;
 }
 
-// A name of an unusual form counts or not as the caller says.
-static void markName(uint32_t& flags, uint32_t given, const HBA_NAME& name)
+// Sets or clears the flag that says whether the entry contains this name. If the name is not a valid world-wide name,
+// keeps the flag of the caller.
+static void updateNameFlag(uint32_t& flags, uint32_t nameFlag, const HBA_NAME& name)
 {
     if (ValidateWwn(&name) == RM_STATUS_OK)
-        flags = name == ANY_NAME ? flags & ~given : flags | given;
+        flags = name == ANY_NAME ? flags & ~nameFlag : flags | nameFlag;
 }
 
 RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
-    constexpr uint32_t ALWAYS_SET = 0x02 | 0x04;
+    constexpr uint32_t ALWAYS_SET = 0x02 | 0x04;  // the meaning of these flags is unknown
     int board = 0;
     if (const RM_STATUS failed = findFcoeBoard(port, list, board))
         return failed;
     RM_FCF_CONNECT_ENTRY& entry = list->entries[0];
-    markName(entry.flags, FCF_CONNECT_SWITCH_NAME, entry.switch_name);
-    markName(entry.flags, FCF_CONNECT_FABRIC_NAME, entry.fabric_name);
+    updateNameFlag(entry.flags, FCF_CONNECT_SWITCH_NAME, entry.switch_name);
+    updateNameFlag(entry.flags, FCF_CONNECT_FABRIC_NAME, entry.fabric_name);
     entry.flags |= ALWAYS_SET;
 
     const KdlFcfConnectList wanted{.version = list->version,
-                                   .count = std::min(list->numberOfEntries, ENTRIES),
+                                   .count = std::min(list->numberOfEntries, ENTRY_COUNT),
                                    .capacity = list->maxNumOfEntries,
                                    .flags = uint16_t(entry.flags),
                                    .vlan = entry.vlan_id,
                                    .fabric = entry.fabric_name,
                                    .switchName = entry.switch_name};
     printKDLConnectListParams("Before KDL SetFCFConnectList", KDL_OK, &wanted);
-    const int status =
-        callAndLogDuration(board, "KDL_FCoESetFCFConnectList", [&] { return KDL_FCoESetFCFConnectList(board, &wanted); });
+    const int status = callAndLogDuration(board, "KDL_FCoESetFCFConnectList",
+                                          [&] { return KDL_FCoESetFCFConnectList(board, &wanted); });
     printKDLConnectListParams("After KDL SetFCFConnectList", status, &wanted);
     return RM_STATUS(status);
 }
 
 // ---- The forwarders that a port has found
 
-static bool isKnownToBeDown(const HBA_NAME& port)
+// Returns false if the state of the link cannot be read.
+static bool isLinkDown(const HBA_NAME& port)
 {
     uint32_t state = 0;
     RizRefreshCNAAttrs(port, CNA_GROUP_LINK);
@@ -212,7 +218,7 @@ static bool isKnownToBeDown(const HBA_NAME& port)
            (state == HBA_PORTSTATE_LINKDOWN || state == FC_PORT_HELD_DOWN);
 }
 
-static void storeForwarder(RM_FCF_ENTRY& entry, const KdlFcf& forwarder)
+static void fillEntry(RM_FCF_ENTRY& entry, const KdlFcf& forwarder)
 {
     entry.fabric_name = forwarder.fabric;
     entry.switch_name = forwarder.switchName;
@@ -229,29 +235,30 @@ RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
     int board = 0;
     if (const RM_STATUS failed = findBoard(port, list, board))
         return failed;
-    if (isKnownToBeDown(port))
+    if (isLinkDown(port))
         return RM_STATUS_ERROR_LINK_DOWN;
     if (const RM_STATUS failed = checkFcoe(port))
         return failed;
 
-    const auto room = uint16_t(std::min<uint32_t>(list->count, UINT16_MAX));
+    const auto capacity = uint16_t(std::min<uint32_t>(list->count, UINT16_MAX));
     const std::unique_ptr<KdlFcfList, FreeMemory> read(
-        static_cast<KdlFcfList*>(calloc(1, sizeof(KdlFcfList) + room * sizeof(KdlFcf))));
+        static_cast<KdlFcfList*>(calloc(1, sizeof(KdlFcfList) + capacity * sizeof(KdlFcf))));
     if (!read)
         return RM_STATUS_ERROR_MEMORY;
     read->version = VERSION;
-    read->count = room;
+    read->count = capacity;
     printFCFList("Before GetKDL FCF List", KDL_OK, read.get());
-    const int status = callAndLogDuration(board, "KDL_FCoEGetFCFList", [&] { return KDL_FCoEGetFCFList(board, read.get()); });
-    printForwarders("After Get KDL FCF List", status, *read, room);
+    const int status =
+        callAndLogDuration(board, "KDL_FCoEGetFCFList", [&] { return KDL_FCoEGetFCFList(board, read.get()); });
+    printForwarders("After Get KDL FCF List", status, *read, capacity);
     if (status != KDL_OK) {
         list->count = read->count;
         return RM_STATUS_ERROR_LIBKDL;
     }
 
-    list->count = std::min(read->count, room);
+    list->count = std::min(read->count, capacity);
     list->ActiveFCFs = read->active;
     for (uint32_t i = 0; i < list->count; ++i)
-        storeForwarder(list->entries[i], read->entries[i]);
+        fillEntry(list->entries[i], read->entries[i]);
     return RM_STATUS_OK;
 }

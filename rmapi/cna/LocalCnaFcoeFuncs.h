@@ -1,4 +1,4 @@
-// FCoE and the ports of converged adapters.
+// Reads and changes the FCoE settings of local ports, and takes ports of converged adapters out of service.
 #pragma once
 
 #include "HbaApi.h"
@@ -7,29 +7,39 @@
 
 using FCoEFIPParams = RM_FCOE_FIP_PARAMS;
 
-// ---- Forwarders, and how a port finds them. These go to the driver, and give its status. 186: no record; 5: no such
-// port; 251: it does not speak FCoE.
+// ---- Forwarders, and how a port finds them
+//
+// These functions call the driver library and return its status. They return
+// - RM_STATUS_ERROR_NULL_BUFFER if the record is null;
+// - RM_STATUS_ERROR_WWN_FORMAT if there is no such port;
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support FCoE.
 
 RM_API RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params);
 RM_API RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params);
-// Both lists have one entry, whatever their count. The write puts the flags that it sends into the caller's entry.
+// Both functions use exactly one entry of the list, whatever its `numberOfEntries` says. The second function also
+// changes the flags of this entry to those that it has sent.
 RM_API RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
 RM_API RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list);
-// 351: the link is down; 12 for each failure of the driver, with the count that it tells.
+// Returns RM_STATUS_ERROR_LINK_DOWN if the link of the port is down, and RM_STATUS_ERROR_LIBKDL after any failure of
+// the driver library. In the second case, `list->count` receives the count that the driver library returned.
 RM_API RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list);
 
-// The driver's records in the log, under TRACE_DETAIL.
+// Write records of the driver library to the log if TRACE_DETAIL is enabled.
 RM_API void printKDLParams(const char* title, int status, const KdlFipParams* params);
 RM_API void printKDLConnectListParams(const char* title, int status, const KdlFcfConnectList* list);
 RM_API void printFCFList(const char* title, int status, const KdlFcfList* list);
 
 // ---- Ports
 
-// 0 with zeros for what is no converged FCoE function. Takes the port's semaphore (64).
+// Returns RM_STATUS_OK and clears `attributes` if the port is not an FCoE function of a converged adapter. Returns
+// RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired.
 RM_API RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attributes);
-RM_API RM_STATUS RIZ_CNA_FCOE_isBootEnabled(HBA_NAME port, uint8_t* enabled);  // never
+// Always sets `enabled` to 0.
+RM_API RM_STATUS RIZ_CNA_FCOE_isBootEnabled(HBA_NAME port, uint8_t* enabled);
 
-// The physical port of a function: a MalState. 251: it is no converged function.
+// Reads whether the physical port of a function is in service. `state` receives a value of MalState. Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not belong to a converged adapter.
 RM_API RM_STATUS RIZ_CNA_GetPortEnabled(HBA_NAME function, uint8_t* state);
-// Takes it out of service (0) or back into it (1). 221: the host boots from one of its functions.
+// Takes the physical port of a function out of service (0), or brings it back (1). Returns RM_STATUS_ERROR_BOOT_ENABLED
+// if the host boots from a function of this port, so that the port must stay in service.
 RM_API RM_STATUS RIZ_CNA_SetPortEnabled(HBA_NAME function, uint8_t enable);

@@ -1,4 +1,4 @@
-// The attributes of an FCoE port, and taking a physical port out of service.
+// Reads the attributes of an FCoE port, and takes physical ports out of service.
 #include <new>
 
 #include "common/Log.h"
@@ -12,22 +12,23 @@
 
 // ---- Attributes
 
-// Data that stay stale will do, when they name the port.
+// Reads the attributes of a port. If the HBA API reports stale data, they are read again. If they are still stale after
+// that, this is a success if they contain the name of the port.
 static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
-    enum { SECOND_READ_FAILED = 1, STAYED_EMPTY, FIRST_READ_FAILED, READ };
-    int reads = 0;
+    enum { SECOND_READ_FAILED = 1, HAS_NO_NAME, FIRST_READ_FAILED, SUCCEEDED };  // the numbers appear in the log
+    int readCount = 0;
     const HBA_STATUS status = readWithRefresh(handle, [&] {
-        ++reads;
+        ++readCount;
         return HBA_GetAdapterPortAttributes(handle, 0, &attributes);
     });
-    int outcome = READ;
+    int outcome = SUCCEEDED;
     if (status == HBA_STATUS_ERROR_STALE_DATA)
-        outcome = toHbaName(attributes.PortWWN) == HBA_NAME{} ? STAYED_EMPTY : READ;
+        outcome = toHbaName(attributes.PortWWN) == HBA_NAME{} ? HAS_NO_NAME : SUCCEEDED;
     else if (status != HBA_STATUS_OK)
-        outcome = reads == 1 ? FIRST_READ_FAILED : SECOND_READ_FAILED;
+        outcome = readCount == 1 ? FIRST_READ_FAILED : SECOND_READ_FAILED;
     trace(TRACE_SEMAPHORE, "RIZ_CNA_FCOE_GetPortAttributes: calling releaseHbaSemaphore(%d): ", outcome);
-    return outcome == READ ? RM_STATUS_OK : status;
+    return outcome == SUCCEEDED ? RM_STATUS_OK : status;
 }
 
 RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attributes)
@@ -58,7 +59,8 @@ RM_STATUS RIZ_CNA_FCOE_isBootEnabled(HBA_NAME, uint8_t* enabled)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS listFunctionsBeside(HBA_NAME function, std::vector<HBA_NAME>& functions)
+// Lists all functions of the port to which this function belongs.
+static RM_STATUS listFunctionsOfSamePort(HBA_NAME function, std::vector<HBA_NAME>& functions)
 try {
     uint32_t count = 1;
     functions.resize(count);
@@ -73,40 +75,41 @@ try {
     return RM_STATUS_ERROR_NO_RESOURCE;
 }
 
-static RM_STATUS askWhetherItBoots(HBA_NAME function, uint8_t& boots)
+static RM_STATUS readBootEnabled(HBA_NAME function, uint8_t& isBootEnabled)
 {
     uint32_t type = 0;
     if (const RM_STATUS failed = RizGetCNAAttrInt32(function, FunctionType, &type))
         return failed;
     switch (type) {
         case FUNCTION_TYPE_ISCSI:
-            return CRM_iSCSI_isBootEnabled(function, &boots);
+            return CRM_iSCSI_isBootEnabled(function, &isBootEnabled);
         case FUNCTION_TYPE_FCOE:
-            return RIZ_CNA_FCOE_isBootEnabled(function, &boots);
+            return RIZ_CNA_FCOE_isBootEnabled(function, &isBootEnabled);
         case FUNCTION_TYPE_NIC:
         case FUNCTION_TYPE_ROCE:
-            return CRM_NIC_isBootEnabled(function, &boots);
+            return CRM_NIC_isBootEnabled(function, &isBootEnabled);
         default:
             return RM_STATUS_ERROR;
     }
 }
 
-static RM_STATUS checkThatNoneBoots(HBA_NAME function)
+// Returns RM_STATUS_ERROR_BOOT_ENABLED if the host boots from a function of the same port.
+static RM_STATUS checkNoBootFunction(HBA_NAME function)
 {
     std::vector<HBA_NAME> functions;
-    if (const RM_STATUS failed = listFunctionsBeside(function, functions))
+    if (const RM_STATUS failed = listFunctionsOfSamePort(function, functions))
         return failed;
-    for (const HBA_NAME& each : functions) {
-        uint8_t boots = 0;
-        if (const RM_STATUS failed = askWhetherItBoots(each, boots))
+    for (const HBA_NAME& functionOfPort : functions) {
+        uint8_t isBootEnabled = 0;
+        if (const RM_STATUS failed = readBootEnabled(functionOfPort, isBootEnabled))
             return failed;
-        if (boots)
+        if (isBootEnabled)
             return RM_STATUS_ERROR_BOOT_ENABLED;
     }
     return RM_STATUS_OK;
 }
 
-// ---- In and out of service
+// ---- Taking a port out of service and bringing it back
 
 RM_STATUS RIZ_CNA_GetPortEnabled(HBA_NAME function, uint8_t* state)
 {
@@ -128,9 +131,9 @@ RM_STATUS RIZ_CNA_SetPortEnabled(HBA_NAME function, uint8_t enable)
     if (lacksFeature(function, FEATURE_CNA))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (!enable)
-        if (const RM_STATUS refused = checkThatNoneBoots(function))
+        if (const RM_STATUS refused = checkNoBootFunction(function))
             return refused;
-    uint32_t unused = 0;  // the question has the model read its attributes anew
+    uint32_t unused = 0;  // a query for this feature only makes the model read all attributes again
     if (_IntGetHBAFeature(function, FEATURE_REFRESH_ATTRS, &unused) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
     uint32_t adapter = 0, port = 0;

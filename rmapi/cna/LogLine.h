@@ -1,11 +1,12 @@
-// For the traces of records, which have a line for each member.
+// Writes records to the log, with a line for each member.
 #pragma once
 
 #include <cstdarg>
 
 #include "common/Log.h"
 
-// Without the stamp of trace().
+// Writes a line to the log. Unlike trace(), does not write the time before the text, and does not check the trace
+// flags.
 __attribute__((format(printf, 1, 2))) inline void logLine(const char* format, ...)
 {
     char text[256];

@@ -10,34 +10,37 @@
 #include "rmapi/cna/mal/TagList.h"
 #include "rmapi/config/port/NicSettings.h"
 
-// ---- NIC functions of controllers that have died
+// ---- NIC functions of controllers that no longer run
 
 namespace {
 
+// Fills the caller's list with the NIC functions of all dead controllers.
 class DeadPorts {
 public:
-    DeadPorts(RM_DEAD_NIC_PORT* ports, uint32_t& count) : m_ports(ports), m_room(count), m_count(count) {}
+    DeadPorts(RM_DEAD_NIC_PORT* ports, uint32_t& count) : m_ports(ports), m_capacity(count), m_count(count) {}
 
     RM_STATUS list();
 
 private:
     RM_STATUS addFunctionsOf(int32_t controller);
     RM_STATUS add(int32_t nic, const MAL_ControllerProperties& controller);
-    RM_STATUS giveUp(const char* call, int32_t tag, RM_STATUS status, uint32_t count = 0);
+    // Logs the failed call, sets the count of the caller, and returns `status`.
+    RM_STATUS reportFailure(const char* call, int32_t tag, RM_STATUS status, uint32_t count = 0);
 
     RM_DEAD_NIC_PORT* const m_ports;
-    const uint32_t m_room;
-    uint32_t& m_count;  // the caller's, which stays as it is when the room runs out
-    uint32_t m_filled = 0;
+    const uint32_t m_capacity;
+    uint32_t& m_count;  // belongs to the caller; keeps its value if the list is too small
+    uint32_t m_filledCount = 0;
 };
 
-// A function without an address is left out, and the listing goes on.
+// Returns true if the listing must stop. A function without a MAC address (RM_STATUS_ERROR_PARTIAL_DATA) is only
+// skipped.
 bool endsListing(RM_STATUS status)
 {
     return status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA;
 }
 
-RM_STATUS DeadPorts::giveUp(const char* call, int32_t tag, RM_STATUS status, uint32_t count)
+RM_STATUS DeadPorts::reportFailure(const char* call, int32_t tag, RM_STATUS status, uint32_t count)
 {
     trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: %s failed for tag %d, status %d", call, tag, status);
     m_count = count;
@@ -46,18 +49,18 @@ RM_STATUS DeadPorts::giveUp(const char* call, int32_t tag, RM_STATUS status, uin
 
 RM_STATUS DeadPorts::add(int32_t nic, const MAL_ControllerProperties& controller)
 {
-    if (m_filled == m_room)
-        return giveUp("adding an entry", nic, RM_STATUS_ERROR_SMALL_BUFFER, m_room);
+    if (m_filledCount == m_capacity)
+        return reportFailure("adding an entry", nic, RM_STATUS_ERROR_SMALL_BUFFER, m_capacity);
     MAL_NicPhysicalProperties function{};
     if (const RM_STATUS failed = MAL_GetNicPhysicalPropertiesForDiscovery(nic, &function))
-        return giveUp("MAL_GetNicPhysicalPropertiesForDiscovery", nic, failed, m_filled);
+        return reportFailure("MAL_GetNicPhysicalPropertiesForDiscovery", nic, failed, m_filledCount);
 
     const auto isZero = [](const auto& mac) { return std::ranges::count(mac, 0) == std::ssize(mac); };
     const auto& mac = isZero(function.PermanentMACAddress) ? function.MACAddress : function.PermanentMACAddress;
     trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: function %d has the address %s", nic, malMacText(mac).c_str());
     if (isZero(mac))
         return RM_STATUS_ERROR_PARTIAL_DATA;
-    RM_DEAD_NIC_PORT& entry = m_ports[m_filled++];
+    RM_DEAD_NIC_PORT& entry = m_ports[m_filledCount++];
     std::ranges::copy(mac, entry.mac);
     copyText(entry.serialNumber, controller.SerialNumber);
     copyText(entry.modelNumber, controller.ModelNumber);
@@ -68,10 +71,10 @@ RM_STATUS DeadPorts::addFunctionsOf(int32_t controller)
 {
     MAL_ControllerProperties properties{};
     if (const RM_STATUS failed = MAL_GetBCProperties(controller, &properties))
-        return giveUp("MAL_GetBCProperties", controller, failed);
+        return reportFailure("MAL_GetBCProperties", controller, failed);
     const TagList functions(MAL_EnumerateHbas, controller, MAL_NIC_FUNCTIONS);
     if (functions.status)
-        return giveUp("MAL_EnumerateHbas", controller, functions.status);
+        return reportFailure("MAL_EnumerateHbas", controller, functions.status);
     RM_STATUS status = RM_STATUS_OK;
     for (size_t i = 0; i < functions.size() && !endsListing(status); ++i)
         status = add(functions[i], properties);
@@ -82,15 +85,18 @@ RM_STATUS DeadPorts::list()
 {
     const TagList controllers(MAL_EnumerateBandcores);
     if (controllers.status)
-        return giveUp("MAL_EnumerateBandcores", MAL_ROOT, controllers.status);
+        return reportFailure("MAL_EnumerateBandcores", MAL_ROOT, controllers.status);
     RM_STATUS status = RM_STATUS_OK;
     for (const int32_t controller : controllers) {
         const bool isAlive = MAL_isControllerAlive(controller);
         trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: controller %d is %s", controller, isAlive ? "alive" : "dead");
-        if (!isAlive && endsListing(status = addFunctionsOf(controller)))
+        if (isAlive)
+            continue;
+        status = addFunctionsOf(controller);
+        if (endsListing(status))
             return status;
     }
-    m_count = m_filled;
+    m_count = m_filledCount;
     return status;
 }
 
@@ -110,7 +116,7 @@ int CRM_RunningInVM()
     return CRM_GetNicRunninInVM();
 }
 
-// ---- Paths
+// ---- Properties and actions by their paths
 
 RM_STATUS CRM_GetDizaPropValFromPath(const char* path, char* value, uint32_t* size, int32_t* lastStatus)
 {

@@ -1,4 +1,4 @@
-// What the common local layer asks of the management service of converged adapters as a whole, not of one function.
+// Calls to the management service that do not concern a certain function of a converged adapter.
 #pragma once
 
 #include "RmCna.h"
@@ -6,7 +6,7 @@
 RM_API RM_STATUS CRM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count);
 RM_API int CRM_RunningInVM();
 
-// Its properties and actions by their path, as the calls of RmServices.h say.
+// Read or write a property of the management service, or run an action. RmServices.h describes these calls.
 RM_API RM_STATUS CRM_GetDizaPropValFromPath(const char* path, char* value, uint32_t* size, int32_t* lastStatus);
 RM_API RM_STATUS CRM_SetDizaPropValFromPath(const char* path, const char* value, int32_t length, int32_t* lastStatus);
 RM_API RM_STATUS CRM_DoDizaActionFromPath(const char* path, int32_t count, const char* const* parameters,

@@ -7,7 +7,7 @@
 
 RM_STATUS checkVNTagFile(rmvntagconfigInfo* info)
 {
-    constexpr off_t SHORTEST = 120, LONGEST = 16320;
+    constexpr off_t MIN_SIZE = 120, MAX_SIZE = 16320;
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
     info->path[sizeof info->path - 1] = 0;
@@ -17,5 +17,5 @@ RM_STATUS checkVNTagFile(rmvntagconfigInfo* info)
     if (!file)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const off_t size = lseek(file.get(), 0, SEEK_END);
-    return size < SHORTEST || size > LONGEST ? RM_STATUS_ERROR_INVALID_FILE : RM_STATUS_OK;
+    return size < MIN_SIZE || size > MAX_SIZE ? RM_STATUS_ERROR_INVALID_FILE : RM_STATUS_OK;
 }

@@ -1,8 +1,10 @@
-// The file from which a converged adapter takes its VN-Tag configuration.
+// Checks a file with a VN-Tag configuration for a converged adapter.
 #pragma once
 
 #include "RmDiag.h"
 
-// Ends the path inside its field. 4 for a request without a file, 200 when that cannot be opened, 428 for one whose
-// length no configuration has.
+// Checks the file that `info` names. Also terminates the path if it fills its whole member. Returns
+// - RM_STATUS_ERROR_INVALID_ARG if `info` is null or does not name a file;
+// - RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
+// - RM_STATUS_ERROR_INVALID_FILE if the file is too short or too long for a configuration.
 RM_STATUS checkVNTagFile(rmvntagconfigInfo* info);

@@ -1,4 +1,4 @@
-// The virtual functions of this host's NIC functions, as the calls of RmCna.h say.
+// Reads the virtual functions of local NIC functions. RmCna.h describes these calls.
 #pragma once
 
 #include "RmCna.h"
