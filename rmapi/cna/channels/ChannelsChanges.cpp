@@ -76,7 +76,7 @@ private:
     RM_STATUS writeVlan(const Channel& channel) const;
     RM_STATUS writeNicVlan(const Channel& channel) const;
 
-    const int32_t m_current, m_configured;  // RM_ChannelMode
+    const int32_t m_current, m_configured;  // values of RM_ChannelMode
     const PortChannels& m_channels;
     const RM_CHANNEL_PORT_INFO& m_wanted;
 };

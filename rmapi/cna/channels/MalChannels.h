@@ -15,7 +15,7 @@ struct MalChannelMgmtCnaInfo {
 struct MalChannelInfo {
     char Type[32];  // the protocol, for example "FCoE"
     uint32_t FunctionNumber;
-    int32_t LogicalLinkState;  // MalState
+    int32_t LogicalLinkState;  // a value of MalState
     uint8_t MACAddress[6];
     int32_t LPVID;
     int32_t OuterVLANID;

@@ -6,9 +6,9 @@
 // The recommended priority of each protocol, as a bit of a priority bitmap.
 static constexpr uint32_t FCOE = 0x08, ISCSI = 0x10, ROCE = 0x20;
 
-// The recommended priority groups. The first row is used whose protocols are all in use.
+// The recommended priority groups for the protocols that a port uses. If several rows match, the first one applies.
 static constexpr struct {
-    uint32_t protocols;
+    uint32_t protocols;       // all of them must be in use
     uint32_t bandwidths[3];   // of the first three groups, in percent
     uint32_t memberships[3];  // the priorities of the first three groups
     uint32_t unlimited;       // the priorities of group 15, which has no bandwidth limit

@@ -72,7 +72,7 @@ RM_API RM_STATUS MAL_SetPfcProperties(int32_t port, const MalPriorityFlowProps* 
 struct MalPgEntry {
     int32_t id;  // never filled
     int32_t PriorityMembership;
-    int32_t Bandwidth;  // percent
+    int32_t Bandwidth;  // in percent
 };
 
 template <typename Flags>

@@ -86,7 +86,7 @@ struct MAL_IscsiPhysicalProperties {
     int32_t LDTO;        // -1 if not available
     int32_t MaxCDBLength;
     int32_t PortNumber;
-    int32_t iSCSIBIOSEnable;  // MalState
+    int32_t iSCSIBIOSEnable;  // a value of MalState
     uint8_t pciConfig[MAL_PCI_CONFIG_BYTES];
 };
 
@@ -98,7 +98,7 @@ struct MAL_IscsiLogicalProperties {
     MAL_LoginOptions login;
     MAL_AuthOptions auth;
     MAL_QosGroup qos;  // all members are 0 if one of them cannot be read
-    int32_t Enabled;   // MalState
+    int32_t Enabled;   // a value of MalState
 };
 
 // ---- The physical function

@@ -59,7 +59,7 @@ struct MAL_IsnsServer {
 };
 
 struct MAL_IsnsProperties {
-    int32_t iSNSEnabled;  // MalState
+    int32_t iSNSEnabled;  // a value of MalState
     MAL_IsnsServer servers[MAL_MAX_ISNS_SERVERS];
 };
 

@@ -138,7 +138,7 @@ struct MAL_SessionProperties {
     char SessionInitiatorName[224];
     char SessionStatus[32];
     char iSCSIBoot[16];
-    int32_t Persistent;  // MalState
+    int32_t Persistent;  // a value of MalState
 };
 
 // The management service chooses each value that is not specified: an empty name, an address of only zeros, or a number
