@@ -69,7 +69,7 @@ namespace {
 struct AddressFormat {
     size_t byteCount, minLength, maxLength;
     const char *separator, *allowedCharacters;
-    int base;  // of the numbers
+    int base;  // of the numbers in the address: 10 or 16
 };
 }  // namespace
 

@@ -44,7 +44,7 @@ public:
     Listing& addFields(Fields fields, size_t indent = SECTION_INDENT);
     // Adds a heading and the fields below it. The heading has one space less before it than the fields.
     Listing& addSection(const std::string& heading, Fields fields, size_t indent = SECTION_INDENT);
-    RM_STATUS print() const;  // 0
+    RM_STATUS print() const;  // always returns RM_STATUS_OK
 
 private:
     struct Line {
