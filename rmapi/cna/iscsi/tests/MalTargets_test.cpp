@@ -35,7 +35,7 @@ protected:
 
 TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
 {
-    constexpr size_t DEVICE_ID = 2;  // an offset in the PCI configuration
+    constexpr size_t DEVICE_ID = 2;  // the offset of the device id in the PCI configuration
     auto all = untouchedRecord<MAL_IscsiPhysicalProperties>();
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), RM_STATUS_OK);
     EXPECT_EQ(unreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{});

@@ -68,7 +68,7 @@ int RizGetWwpn(int board, HBA_NAME* port)
 
 TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
 {
-    // The limits are numbers of 16 bits, so only the lower half of the first one remains.
+    // The record contains numbers of 16 bits, so 0x10002 becomes 2.
     service.at(converged::INITIATOR).setNumber("iSCSIQoS/MaxBytesPerSecond", 0x10002);
     CRM_iSCSI_QoS qos{};
     ASSERT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), RM_STATUS_OK);
