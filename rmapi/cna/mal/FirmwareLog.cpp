@@ -11,35 +11,36 @@
 
 // ---- Trace levels
 
-// The service's, in the order of ours.
-static constexpr int32_t LEVELS[] = {-1, 255, 0, 1, 4, 5, 8, 16, 32, 48, 64, 128};
-static constexpr int32_t LEVEL_OFF = 1;
+// The trace levels of the service. The index is the trace level of the library.
+static constexpr int32_t SERVICE_LEVELS[] = {-1, 255, 0, 1, 4, 5, 8, 16, 32, 48, 64, 128};
+static constexpr int32_t LEVEL_OFF = 1;  // a trace level of the library
 
 RM_STATUS Dmp_MapFromMal_TraceLevel(int32_t* level, int32_t serviceLevel)
 {
-    const int32_t* found = std::ranges::find(LEVELS, serviceLevel);
-    if (found == std::end(LEVELS))
+    const int32_t* found = std::ranges::find(SERVICE_LEVELS, serviceLevel);
+    if (found == std::end(SERVICE_LEVELS))
         return RM_STATUS_ERROR;
-    *level = int32_t(found - LEVELS);
+    *level = int32_t(found - SERVICE_LEVELS);
     return RM_STATUS_OK;
 }
 
 RM_STATUS Dmp_MapToMal_TraceLevel(int32_t* serviceLevel, int32_t level)
 {
-    if (level < -1 || level >= std::ssize(LEVELS))
+    if (level < -1 || level >= std::ssize(SERVICE_LEVELS))  // -1 has the same meaning as 0
         return RM_STATUS_ERROR;
-    *serviceLevel = LEVELS[std::max(level, 0)];
+    *serviceLevel = SERVICE_LEVELS[std::max(level, 0)];
     return RM_STATUS_OK;
 }
 
 // ---- Modules
 
-static uint32_t allFunctions(int maskMode)
+static uint32_t getMaskOfAllFunctions(int maskMode)
 {
     return maskMode == MASK_OF_4_FUNCTIONS ? 0xF : 0xFF;
 }
 
-RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* module, const MalExtFatModule* serviceModule)
+RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* module,
+                                           const MalExtFatModule* serviceModule)
 {
     *module = {};
     strncpy(module->ModuleString, serviceModule->ModuleString, sizeof module->ModuleString);
@@ -47,10 +48,10 @@ RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* m
         const MalExtFatMode& mode = serviceModule->modes[i];
         RM_EVENTLOG_DEST& entry = module->destinations[i];
         entry.PortMask = mode.PortMask;
-        entry.PCIFunctionMask = mode.PCIFunctionMask & allFunctions(maskMode);
+        entry.PCIFunctionMask = mode.PCIFunctionMask & getMaskOfAllFunctions(maskMode);
         int32_t level = 0;
-        if (const RM_STATUS unknown = Dmp_MapFromMal_TraceLevel(&level, int32_t(mode.TraceLevel)))
-            return unknown;
+        if (const RM_STATUS failed = Dmp_MapFromMal_TraceLevel(&level, int32_t(mode.TraceLevel)))
+            return failed;
         entry.traceLevel = uint32_t(level);
         strncpy(entry.Mode, mode.Mode, sizeof entry.Mode);
     }
@@ -74,18 +75,19 @@ RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const E
         mode.PortMask = entry.PortMask;
         mode.PCIFunctionMask = entry.PCIFunctionMask;
         int32_t level = 0;
-        if (const RM_STATUS unknown = Dmp_MapToMal_TraceLevel(&level, int32_t(entry.traceLevel)))
-            return unknown;
+        if (const RM_STATUS failed = Dmp_MapToMal_TraceLevel(&level, int32_t(entry.traceLevel)))
+            return failed;
         mode.TraceLevel = uint32_t(level);
     }
     return RM_STATUS_OK;
 }
 
-// The entries up to the first that names no destination; none when the module is not valid.
-static uint32_t countValidModes(EventLogModuleConfig& module, int maskMode)
+// Changes the names of the modes to upper case. Returns the number of modes before the first one with an unknown name,
+// or 0 if the module is not valid.
+static uint32_t normalizeAndCountModes(EventLogModuleConfig& module, int maskMode)
 {
     constexpr uint32_t ALL_PORTS = 0xF;
-    const auto fits = [](uint32_t mask, uint32_t all) { return mask <= all || mask == MAL_LOG_UNCHANGED; };
+    const auto isValidMask = [](uint32_t mask, uint32_t all) { return mask <= all || mask == MAL_LOG_UNCHANGED; };
     if (!module.ModuleString[0])
         return 0;
     uint32_t count = 0;
@@ -94,7 +96,8 @@ static uint32_t countValidModes(EventLogModuleConfig& module, int maskMode)
             letter = char(toupper(uint8_t(letter)));
         if (!malIsOneOf(malFieldText(entry.Mode), {"UART", "RAM", "NVRAM", "TFTP"}))
             break;
-        if (!fits(entry.PCIFunctionMask, allFunctions(maskMode)) || !fits(entry.PortMask, ALL_PORTS))
+        if (!isValidMask(entry.PCIFunctionMask, getMaskOfAllFunctions(maskMode)) ||
+            !isValidMask(entry.PortMask, ALL_PORTS))
             return 0;
         ++count;
     }
@@ -103,7 +106,7 @@ static uint32_t countValidModes(EventLogModuleConfig& module, int maskMode)
 
 RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
 {
-    *valid = countValidModes(*module, maskMode) > 0;
+    *valid = normalizeAndCountModes(*module, maskMode) > 0;
     return *valid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
@@ -111,7 +114,7 @@ RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* v
 
 namespace {
 struct Configuration {
-    std::vector<int32_t> tags;  // of the modules, in their order
+    std::vector<int32_t> tags;  // of the modules, in the same order as data.modules
     MalExtFatData data{};
 
     RM_STATUS read(int32_t controller)
@@ -123,7 +126,7 @@ struct Configuration {
 };
 }  // namespace
 
-static uint32_t destinationsIn(const char* supportedModes)
+static uint32_t parseDestinations(const char* supportedModes)
 {
     constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;
     uint32_t destinations = 0;
@@ -136,15 +139,15 @@ RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* all,
 {
     if (!all)
         return RM_STATUS_ERROR_INVALID_ARG;
-    Configuration present;
-    if (const RM_STATUS failed = present.read(controller))
+    Configuration current;
+    if (const RM_STATUS failed = current.read(controller))
         return failed;
-    const MalExtFatData& data = present.data;
+    const MalExtFatData& data = current.data;
     all->MaxLogEntries = uint32_t(data.MaxLogEntries);
     all->LogEntrySize = uint32_t(data.LogEntrySize);
     all->modeCount = data.modeCount;
     all->moduleCount = data.moduleCount;
-    all->destinations = destinationsIn(data.SupportedModes);
+    all->destinations = parseDestinations(data.SupportedModes);
     copyText(all->LoggingType, data.LoggingType);
     for (uint32_t i = 0; i < data.moduleCount; ++i)
         if (const RM_STATUS failed = Dmp_CopyFromMal_ConfigDataModule(maskMode, &all->modules[i], &data.modules[i]))
@@ -154,22 +157,22 @@ RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* all,
 
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode)
 {
-    const uint32_t validModes = module ? countValidModes(*module, maskMode) : 0;
+    const uint32_t validModes = module ? normalizeAndCountModes(*module, maskMode) : 0;
     if (validModes == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
     EventLogModuleConfig validated = *module;
     std::fill(validated.destinations + validModes, std::end(validated.destinations), RM_EVENTLOG_DEST{});
 
-    Configuration present;
-    if (const RM_STATUS failed = present.read(controller))
+    Configuration current;
+    if (const RM_STATUS failed = current.read(controller))
         return failed;
-    for (size_t i = 0; i < std::min<size_t>(present.data.moduleCount, present.tags.size()); ++i) {
-        if (strncmp(present.data.modules[i].ModuleString, module->ModuleString, sizeof module->ModuleString) != 0)
+    for (size_t i = 0; i < std::min<size_t>(current.data.moduleCount, current.tags.size()); ++i) {
+        if (strncmp(current.data.modules[i].ModuleString, module->ModuleString, sizeof module->ModuleString) != 0)
             continue;
         MalExtFatModule settings;
         if (const RM_STATUS failed = Dmp_CopyToMal_ConfigDataModule(&settings, &validated))
             return failed;
-        return MAL_SetExtFatModule(present.tags[i], &settings);
+        return MAL_SetExtFatModule(current.tags[i], &settings);
     }
     return RM_STATUS_ERROR_PARAM_VALUE;
 }
@@ -180,10 +183,10 @@ RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int first, 
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (level == LEVEL_OFF)
         return MAL_DisableLoggingOnAllModules(controller, first, second, third, fourth);
-    int32_t ofService = 0;
-    if (const RM_STATUS unknown = Dmp_MapToMal_TraceLevel(&ofService, level))
-        return unknown;
-    return MAL_EnableLoggingOnAllModules(controller, ofService, first, second, third, fourth);
+    int32_t serviceLevel = 0;
+    if (const RM_STATUS failed = Dmp_MapToMal_TraceLevel(&serviceLevel, level))
+        return failed;
+    return MAL_EnableLoggingOnAllModules(controller, serviceLevel, first, second, third, fourth);
 }
 
 RM_STATUS SetBcDefaultLoggingConfig(int32_t controller)
@@ -213,7 +216,7 @@ RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path
 RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* path)
 {
     constexpr struct {
-        RM_STATUS code, status;
+        RM_STATUS code, status;  // the service's code, and the status that this function returns
     } CODES[] = {{MAL_SUCCESS, RM_STATUS_OK},
                  {6, RM_STATUS_ERROR_INVALID_ARG},
                  {17, RM_STATUS_ERROR_INVALID_ARG},
@@ -222,9 +225,9 @@ RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* p
     if (!path)
         return RM_STATUS_ERROR_DUMP_FAILED;
     const RM_STATUS code = MAL_RetrieveCoreDump(controller, path, option);
-    for (const auto& known : CODES)
-        if (known.code == code)
-            return known.status;
+    for (const auto& entry : CODES)
+        if (entry.code == code)
+            return entry.status;
     return RM_STATUS_ERROR_MAL;
 }
 

@@ -1,4 +1,5 @@
-// What the firmware of a converged controller logs, and its dumps, in the records and numbers of the library.
+// Configures the log that the firmware of a converged controller writes, and saves logs and dumps to files. The records
+// and numbers are those of RmDiag.h. MalLogging.h contains those of the management service.
 #pragma once
 
 #include <cstdio>
@@ -9,23 +10,31 @@
 using EventLogConfigAll = RM_EVENTLOG_CONFIG_ALL;
 using EventLogModuleConfig = RM_EVENTLOG_MODULE;
 
-// How many PCI functions a mask tells apart.
+// The number of PCI functions for which a mask has bits.
 enum EventLogMaskMode { MASK_OF_4_FUNCTIONS = 2, MASK_OF_8_FUNCTIONS = 3 };
 enum SnapshotMode { SNAPSHOT_FLASH = 0, SNAPSHOT_RAM = 1, SNAPSHOT_DDR = 2 };
 
-// A trace level that the other side does not know is 1, in both directions.
+// Returns RM_STATUS_ERROR if the service reports an unknown trace level.
 RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* all, int maskMode);
-// Both put the names of the modes into upper case, and give 21 for a module that is not valid.
+// These functions change the names of the modes in `module` to upper case. They return RM_STATUS_ERROR_PARAM_VALUE if
+// `module` is not valid. `valid` receives 1 or 0. SetBcEventLogConfigDataModule() returns RM_STATUS_ERROR for an
+// unknown trace level.
 RM_STATUS ValidateConfigDataModule(int32_t controller, EventLogModuleConfig* module, int* valid, int maskMode);
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode);
-// For all modules; level 1 ends their logging. 21 without any destination.
+// Sets the trace level of all modules. Level 1 stops their logs. `first` to `fourth` are flags for destinations, which
+// the service defines. Returns RM_STATUS_ERROR_PARAM_VALUE if all four flags are 0, and RM_STATUS_ERROR for an unknown
+// level.
 RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int first, int second, int third, int fourth);
 RM_STATUS SetBcDefaultLoggingConfig(int32_t controller);
 
+// Saves a log of the firmware to a file. `snapshotMode` is a SnapshotMode.
 RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path, int unused = 0);
 RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* path);
-RM_STATUS Dmp_DizaReport(uint32_t value, FILE* report);  // a dump's report has nothing on converged adapters: 0
+// Writes nothing, and returns RM_STATUS_OK. The report of a dump has no part about converged adapters.
+RM_STATUS Dmp_DizaReport(uint32_t value, FILE* report);
 
+// These functions convert values between the library and the service. They return RM_STATUS_ERROR for an unknown trace
+// level.
 RM_STATUS Dmp_CopyToMal_SnapshotMode(char* text, uint32_t size, int snapshotMode);
 RM_STATUS Dmp_MapFromMal_TraceLevel(int32_t* level, int32_t serviceLevel);
 RM_STATUS Dmp_MapToMal_TraceLevel(int32_t* serviceLevel, int32_t level);

@@ -17,13 +17,14 @@
 // ---- The service
 
 template <typename... Arguments>
-static uint32_t noAnswer(Arguments...)
+static uint32_t reportNoService(Arguments...)
 {
     return MAL_VERSION_MISMATCH;
 }
 
-static constexpr MalService ABSENT = {noAnswer, noAnswer, noAnswer, noAnswer, noAnswer,
-                                      noAnswer, noAnswer, noAnswer, noAnswer, noAnswer};
+static constexpr MalService ABSENT = {reportNoService, reportNoService, reportNoService, reportNoService,
+                                      reportNoService, reportNoService, reportNoService, reportNoService,
+                                      reportNoService, reportNoService};
 static std::atomic<const MalService*> currentService = &ABSENT;
 
 void setMalService(const MalService* service)
@@ -40,43 +41,46 @@ static const MalService& service()
 
 namespace {
 
-constexpr int PARAMETERS_SHOWN = 5;
-constexpr uint32_t VALUE = 1u << PARAMETERS_SHOWN;  // of a property
+constexpr int PARAMETERS_SHOWN = 5;  // the trace contains only the first parameters of an action
+constexpr uint32_t PROPERTY_VALUE = 1u << PARAMETERS_SHOWN;
 
-// What a name hides from traces: VALUE, or a bit for each parameter of an action.
+// The properties and actions that contain secrets. `hiddenParts` is PROPERTY_VALUE for a property. For an action, bit n
+// stands for the parameter with index n.
 constexpr struct {
     std::string_view name;
-    uint32_t hidden;
-} SECRETS[] = {{"InitiatorSecret", VALUE}, {"TargetSecret", VALUE}, {"ConfigureCHAP", 1u << 2 | 1u << 4}};
+    uint32_t hiddenParts;
+} SECRETS[] = {
+    {"InitiatorSecret", PROPERTY_VALUE}, {"TargetSecret", PROPERTY_VALUE}, {"ConfigureCHAP", 1u << 2 | 1u << 4}};
 
-// By tag, since the calls that carry a secret know no names.
+// Remembers the tags of secrets. The calls that transport a secret receive only its tag, not its name. Each lookup of a
+// name therefore updates this list.
 class SecretTags {
 public:
-    void remember(int32_t tag, std::string_view name)
+    void updateTag(int32_t tag, std::string_view name)
     {
         std::lock_guard lock(m_mutex);
-        m_hidden.erase(tag);  // a service that started anew numbers its tree anew
+        m_hiddenParts.erase(tag);  // after a restart of the service, the tag can stand for another name
         for (const auto& secret : SECRETS)
             if (secret.name == name)
-                m_hidden[tag] = secret.hidden;
+                m_hiddenParts[tag] = secret.hiddenParts;
     }
 
-    uint32_t hiddenBy(int32_t tag)
+    uint32_t getHiddenParts(int32_t tag)
     {
         std::lock_guard lock(m_mutex);
-        const auto found = m_hidden.find(tag);
-        return found == m_hidden.end() ? 0 : found->second;
+        const auto found = m_hiddenParts.find(tag);
+        return found == m_hiddenParts.end() ? 0 : found->second;
     }
 
 private:
     std::mutex m_mutex;
-    std::map<int32_t, uint32_t> m_hidden;
+    std::map<int32_t, uint32_t> m_hiddenParts;  // by tag, as in SECRETS
 };
 SecretTags secretTags;
 
 // ---- Traces
 
-// The trace of one call, written as a whole. What does not fit is cut.
+// Collects the trace of one call. finish() or write() writes it to the log. A trace that is too long is cut.
 class Trace {
 public:
     Trace& add(const char* format, ...) __attribute__((format(printf, 2, 3)))
@@ -91,21 +95,23 @@ public:
         return *this;
     }
 
-    // A text of at most so many characters; of a secret one only how many there are.
-    Trace& addText(const char* text, size_t room, bool secret)
+    // Adds at most `maxLength` characters of a text. Each character of a secret becomes an asterisk.
+    Trace& addText(const char* text, size_t maxLength, bool isSecret)
     {
         if (!tracing(TRACE_MAL))
             return *this;
-        const size_t length = strnlen(text, room);
-        return add("%s", secret ? std::string(length, '*').c_str() : std::string(text, length).c_str());
+        const size_t length = strnlen(text, maxLength);
+        return add("%s", isSecret ? std::string(length, '*').c_str() : std::string(text, length).c_str());
     }
 
     Trace& addParameters(int32_t action, const MAL_ActionParams& params)
     {
-        const uint32_t hidden = secretTags.hiddenBy(action);
+        const uint32_t hiddenParts = secretTags.getHiddenParts(action);
         for (int i = 0; i < PARAMETERS_SHOWN; ++i)
             if (params.texts[i][0])
-                add("  params[%d]: ", i).addText(params.texts[i], sizeof params.texts[i], hidden & 1u << i).add("\n");
+                add("  params[%d]: ", i)
+                    .addText(params.texts[i], sizeof params.texts[i], hiddenParts & 1u << i)
+                    .add("\n");
         return *this;
     }
 
@@ -114,7 +120,8 @@ public:
         return status == MAL_SUCCESS ? add("OK\n") : add("ERROR: %s: status=%d\n", call, int(status));
     }
 
-    void end(uint32_t status, const char* success = "")
+    // Adds `success` or the failed status, and writes the trace.
+    void finish(uint32_t status, const char* success = "")
     {
         if (status == MAL_SUCCESS)
             add("%s", success);
@@ -136,140 +143,141 @@ private:
 
 }  // namespace
 
-// ---- From the service's status to ours
+// ---- Convert the service's status to a status of the library
 
 RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status)
 {
     if (status != MAL_SUCCESS) {
         int32_t code = 0;
         char text[MAL_STATUS_TEXT_SIZE] = "";
-        MAL_get_last_status(&code, text);  // for its trace
+        MAL_get_last_status(&code, text);  // writes the code and the text to the trace
     }
     return status;
 }
 
-static RM_STATUS resultOfLookup(uint32_t status)
+static RM_STATUS convertLookupStatus(uint32_t status)
 {
     return MAL_ProcessDIZAStatus(status) == MAL_SUCCESS ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }
 
-// For the calls that tell a busy adapter from other failures.
-static RM_STATUS resultOf(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
+// Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and `failure` on other failures.
+static RM_STATUS convertServiceStatus(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_MAL)
 {
     if (status == MAL_ADAPTER_BUSY)
         return RM_STATUS_ERROR_HBA_BUSY;
     return status == MAL_SUCCESS ? RM_STATUS_OK : failure;
 }
 
-// ---- Primitives
+// ---- Nodes, properties and actions
 
 RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int kind)
 {
-    Trace line;
-    line.add("get_node_tag:     parent=%d, name=%s, type=%d: ", parent, name, kind);
+    Trace trace;
+    trace.add("get_node_tag:     parent=%d, name=%s, type=%d: ", parent, name, kind);
     const uint32_t status = service().findNodeTag(parent, name, tag, kind);
     if (status == MAL_SUCCESS) {
-        secretTags.remember(*tag, name);
-        line.add("tag=%d\n", *tag);
+        secretTags.updateTag(*tag, name);
+        trace.add("tag=%d\n", *tag);
     }
-    line.end(status);
-    return resultOfLookup(status);
+    trace.finish(status);
+    return convertLookupStatus(status);
 }
 
 RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count)
 {
-    Trace line;
-    line.add("get_valid_inst:   parent=%d, name=%s:  ", parent, type);
+    Trace trace;
+    trace.add("get_valid_inst:   parent=%d, name=%s:  ", parent, type);
     const uint32_t status = service().listInstances(parent, type, instances, count);
     if (status == MAL_SUCCESS)
-        line.add("count=%d\n", int(*count));
-    line.end(status);
-    return resultOfLookup(status);
+        trace.add("count=%d\n", int(*count));
+    trace.finish(status);
+    return convertLookupStatus(status);
 }
 
 RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, uint32_t size)
 {
-    Trace line;
-    line.add("get_property_val: parent=%d, tag=%d:  ", parent, property);
+    Trace trace;
+    trace.add("get_property_val: parent=%d, tag=%d:  ", parent, property);
     const uint32_t status = service().getProperty(parent, property, value, size);
     if (status == MAL_SUCCESS)
-        line.add("val=").addText(value, size, secretTags.hiddenBy(property)).add("\n");
-    line.end(status);
-    return resultOf(MAL_ProcessDIZAStatus(status));
+        trace.add("val=").addText(value, size, secretTags.getHiddenParts(property)).add("\n");
+    trace.finish(status);
+    return convertServiceStatus(MAL_ProcessDIZAStatus(status));
 }
 
 RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* value, uint32_t length)
 {
-    Trace line;
-    line.add("set_property_val: parent=%d, tag=%d, val=", parent, property)
-        .addText(value, length, secretTags.hiddenBy(property))
+    Trace trace;
+    trace.add("set_property_val: parent=%d, tag=%d, val=", parent, property)
+        .addText(value, length, secretTags.getHiddenParts(property))
         .add(", len=%d:  ", int(length));
     const uint32_t status = service().setProperty(parent, property, value, length);
-    line.end(status, "OK\n");
-    return resultOf(MAL_ProcessDIZAStatus(status));
+    trace.finish(status, "OK\n");
+    return convertServiceStatus(MAL_ProcessDIZAStatus(status));
 }
 
 RM_STATUS MAL_refresh_group(int32_t node)
 {
-    Trace line;
-    line.add("refresh_group:    group=%d: ", node);
+    Trace trace;
+    trace.add("refresh_group:    group=%d: ", node);
     const uint32_t status = service().refreshGroup(node);
-    line.end(status, "OK\n");
-    return resultOf(MAL_ProcessDIZAStatus(status));
+    trace.finish(status, "OK\n");
+    return convertServiceStatus(MAL_ProcessDIZAStatus(status));
 }
 
 RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result,
                         int32_t rawStatus)
 {
-    Trace line;
-    line.add("do_action:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
+    Trace trace;
+    trace.add("do_action:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
     const uint32_t status = service().doAction(parent, action, params, result);
-    line.end(status, "OK\n");
-    return resultOf(MAL_ProcessDIZAStatus(status), rawStatus ? status : RM_STATUS_ERROR_MAL);
+    trace.finish(status, "OK\n");
+    return convertServiceStatus(MAL_ProcessDIZAStatus(status), rawStatus ? status : RM_STATUS_ERROR_MAL);
 }
 
 RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
                                     MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {
-    Trace line;
-    line.add("do_action_with_status:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
+    Trace trace;
+    trace.add("do_action_with_status:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
     const uint32_t status = service().doAction(parent, action, params, result);
-    line.add("  DIZA_do_action: ").end(status, "OK\n");
+    trace.add("  DIZA_do_action: ").finish(status, "OK\n");
 
-    const uint32_t fetched = service().getLastStatus(code, text);
-    if (fetched != MAL_SUCCESS)
+    const uint32_t fetchStatus = service().getLastStatus(code, text);
+    if (fetchStatus != MAL_SUCCESS)
         *code = -1;
     Trace outcome;
-    if (fetched == MAL_SUCCESS)
+    if (fetchStatus == MAL_SUCCESS)
         outcome.add("  DIZA_get_last_status: OK\n");
     else
-        outcome.add("  DIZA_get_last_status: ERROR: status=%d\n", int(fetched));
+        outcome.add("  DIZA_get_last_status: ERROR: status=%d\n", int(fetchStatus));
     outcome.add("  status_code = %d\n  status_string = ", *code);
-    if (fetched == MAL_SUCCESS)
+    if (fetchStatus == MAL_SUCCESS)
         outcome.addText(text, MAL_STATUS_TEXT_SIZE, false);
     outcome.add("\n").write();
-    return resultOf(status, status);
+    return convertServiceStatus(status, status);
 }
 
-// Its own status is not processed: that would ask for the last status again.
+// This function must not call MAL_ProcessDIZAStatus(), which calls this function.
 RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {
-    Trace line;
-    line.add("get_last_status: ");
+    Trace trace;
+    trace.add("get_last_status: ");
     const uint32_t status = service().getLastStatus(code, text);
     if (status == MAL_SUCCESS)
-        line.add("string=").addText(text, MAL_STATUS_TEXT_SIZE, false).add("\n");
-    line.end(status);
+        trace.add("string=").addText(text, MAL_STATUS_TEXT_SIZE, false).add("\n");
+    trace.finish(status);
     return status;
 }
 
 RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description)
 {
     const uint32_t status = MAL_ProcessDIZAStatus(service().describeAction(parent, action, &description));
-    return resultOf(status, status == MAL_VERSION_MISMATCH ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
+    return convertServiceStatus(status,
+                                status == MAL_VERSION_MISMATCH ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
 }
 
-// ---- Start, end and the common mutex
+// ---- Start and stop the service; the mutex for callers outside the library
 
 namespace {
 struct Version {
@@ -290,15 +298,15 @@ RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256])
     const uint32_t status = service().init();
     Trace().add("MAL_DIZA_init:\n").addResult(status, "DIZA_init").write();
     if (status != MAL_SUCCESS)
-        return resultOf(status);
+        return convertServiceStatus(status);
 
-    Version ofService{}, ofHierarchy{};
-    if (const RM_STATUS failed = readVersion("DIZAServiceVersion", ofService))
+    Version readServiceVersion{}, readHierarchyVersion{};
+    if (const RM_STATUS failed = readVersion("DIZAServiceVersion", readServiceVersion))
         return failed;
-    if (const RM_STATUS failed = readVersion("DIZAHierarchyVersion", ofHierarchy))
+    if (const RM_STATUS failed = readVersion("DIZAHierarchyVersion", readHierarchyVersion))
         return failed;
-    memcpy(serviceVersion, ofService.text, sizeof ofService.text);
-    memcpy(hierarchyVersion, ofHierarchy.text, sizeof ofHierarchy.text);
+    memcpy(serviceVersion, readServiceVersion.text, sizeof readServiceVersion.text);
+    memcpy(hierarchyVersion, readHierarchyVersion.text, sizeof readHierarchyVersion.text);
     return RM_STATUS_OK;
 }
 

@@ -1,8 +1,10 @@
-// Primitives over the converged-adapter management service: a tree of nodes, properties and actions addressed by tags.
+// The calls to the management service of converged adapters. The service offers a tree of nodes. Each node has
+// properties and actions. A tag is the service's number for a node, a property or an action.
 //
-// The service is absent on this platform, so each primitive answers 114. What stands behind them is one table of
-// functions; tests put a tree in memory there. Secrets never reach a trace: which tags name one is remembered from
-// their lookup.
+// The service does not exist on Linux, so these calls fail, mostly with RM_STATUS_ERROR_MAL. Tests provide a simulated
+// service with setMalService().
+//
+// Each call can write a trace. Secrets appear there as asterisks.
 #pragma once
 
 #include "RmTypes.h"
@@ -10,11 +12,11 @@
 enum MalLookup { MAL_PATH = 0, MAL_CHILD = 1, MAL_PROPERTY = 2, MAL_ACTION = 3 };
 
 constexpr int32_t MAL_ROOT = 0;
-constexpr uint32_t MAL_TEXT_SIZE = 256;  // of a value or a parameter, with its end
+constexpr uint32_t MAL_TEXT_SIZE = 256;  // size of the text of a property or a parameter, with its final zero
 constexpr uint32_t MAL_MAX_PARAMETERS = 6;
 
 struct MAL_ActionParams {
-    char texts[MAL_MAX_PARAMETERS][MAL_TEXT_SIZE];  // first byte 0xFF: not given
+    char texts[MAL_MAX_PARAMETERS][MAL_TEXT_SIZE];  // the first byte is 0xFF if the caller omits the parameter
 };
 static_assert(sizeof(MAL_ActionParams) == 1536);
 
@@ -24,7 +26,7 @@ struct MAL_ActionResult {
 };
 static_assert(sizeof(MAL_ActionResult) == 16388);
 
-// What an action takes, in the order of its slots.
+// The names of the parameters of an action, in the order of MAL_ActionParams::texts.
 struct MalActionDescription {
     uint32_t count;
     struct {
@@ -38,25 +40,50 @@ constexpr uint32_t MAL_MAX_INSTANCES = 1024;
 
 enum MalServiceStatus : uint32_t { MAL_SUCCESS = 0, MAL_VERSION_MISMATCH = 2, MAL_ADAPTER_BUSY = 14 };
 
-// 0, 64 (the service is busy) or 114, except where a call passes the service's own status on.
+// Finds a node, a property or an action below `parent`. `kind` is a MalLookup. Returns RM_STATUS_ERROR_MAL if the
+// lookup fails, also if the adapter is busy.
 RM_API RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int kind);
+
+// Lists the numbers of the child nodes of a type: 0 and 4, for example, for the nodes "LUN0" and "LUN4". `count` is the
+// capacity of `instances` before the call, and the number of child nodes afterwards. Returns RM_STATUS_ERROR_MAL on any
+// failure.
 RM_API RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
+
+// These calls return RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and RM_STATUS_ERROR_MAL on other failures.
 RM_API RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, uint32_t size);
 RM_API RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* value, uint32_t length);
 RM_API RM_STATUS MAL_refresh_group(int32_t node);
+
+// Runs an action. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy. On other failures, returns the service's own
+// status if `rawStatus` is not 0, and else RM_STATUS_ERROR_MAL.
 RM_API RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result,
                                int32_t rawStatus);
+
+// Runs an action, and reads the last status that the service has recorded for this thread. `code` is -1 if this last
+// status cannot be read. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and else the service's own status.
 RM_API RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
                                            MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT_SIZE]);
+
+// Reads the code and the text that the service has recorded for the last call of this thread. Returns a
+// MalServiceStatus.
 RM_API RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE]);
-RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description);  // 2: no service
+
+// Reads the names of an action's parameters. Returns RM_STATUS_ERROR_NOT_SUPPORTED if there is no service,
+// RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and RM_STATUS_ERROR_MAL on other failures.
+RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description);
+
+// Returns `status` unchanged. If it is a failure, writes the service's last status to the trace.
 RM_API RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status);
+
+// Starts the service and reads its two versions. If one version cannot be read, neither text is written.
 RM_API RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256]);
 RM_API RM_STATUS MAL_DIZA_Exit();
+
+// Lock and unlock a mutex for callers outside the library. Both return 0, or an error number of pthread_mutex_lock().
 RM_API int MAL_EnterCriticalSection();
 RM_API int MAL_LeaveCriticalSection();
 
-// The service's side. Each function returns a MalServiceStatus.
+// The functions of the service. Each returns a MalServiceStatus, or another status of the service.
 struct MalService {
     uint32_t (*findNodeTag)(int32_t parent, const char* name, int32_t* tag, int kind);
     uint32_t (*listInstances)(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
@@ -69,4 +96,6 @@ struct MalService {
     uint32_t (*exit)();
     uint32_t (*describeAction)(int32_t parent, int32_t action, MalActionDescription* description);
 };
-void setMalService(const MalService* service);  // null: the service is absent, as on this platform
+
+// Replaces the service for all later calls. With null, no service exists, which is the normal state on Linux.
+void setMalService(const MalService* service);

@@ -3,14 +3,15 @@
 #include "common/Bytes.h"
 #include "rmapi/cna/mal/MalTexts.h"
 
-const MalFailureRule MAL_STATUS_FROM_LAST_CODE = {.codes = {{MAL_SUCCESS, RM_STATUS_OK}}, .fallbackStatus = RM_STATUS_ERROR_MAL};
+const MalFailureRule MAL_STATUS_FROM_LAST_CODE = {.codes = {{MAL_SUCCESS, RM_STATUS_OK}},
+                                                  .fallbackStatus = RM_STATUS_ERROR_MAL};
 
 MalLastStatus readMalLastStatus()
 {
     int32_t code = MAL_NO_CODE;
     char text[MAL_STATUS_TEXT_SIZE] = "";
-    const RM_STATUS fetched = MAL_get_last_status(&code, text);
-    return {fetched, code, malFieldText(text)};
+    const RM_STATUS fetchStatus = MAL_get_last_status(&code, text);
+    return {fetchStatus, code, malFieldText(text)};
 }
 
 RM_STATUS MalFailureRule::apply(RM_STATUS status) const
@@ -19,18 +20,18 @@ RM_STATUS MalFailureRule::apply(RM_STATUS status) const
         return status;
     if (codes.size()) {
         const MalLastStatus last = readMalLastStatus();
-        for (const Code& known : codes)
-            if (last.hasCode(known.code))
-                return known.status;
+        for (const Code& entry : codes)
+            if (last.hasCode(entry.code))
+                return entry.status;
     }
     return fallbackStatus.value_or(status);
 }
 
-static MAL_ActionParams blockOf(const MalArguments& slots)
+static MAL_ActionParams makeParameters(const MalArguments& arguments)
 {
     MAL_ActionParams params{};
-    for (size_t i = 0; i < slots.size() && i < MAL_MAX_PARAMETERS; ++i)
-        copyText(params.texts[i], slots[i].text);
+    for (size_t i = 0; i < arguments.size() && i < MAL_MAX_PARAMETERS; ++i)
+        copyText(params.texts[i], arguments[i].text);
     return params;
 }
 
@@ -45,7 +46,7 @@ RM_STATUS MalAction::run(const MalArguments& arguments, const MalFailureRule& ru
 {
     if (status())
         return status();
-    const MAL_ActionParams params = blockOf(arguments);
+    const MAL_ActionParams params = makeParameters(arguments);
     MAL_ActionResult result{};
     const RM_STATUS outcome = MAL_do_action(m_owner, m_action.tag(), &params, &result, rule.rawStatus);
     if (value && outcome == RM_STATUS_OK)
@@ -58,7 +59,7 @@ RM_STATUS MalAction::runWithStatus(const MalArguments& arguments, int32_t& code)
     code = MAL_NO_CODE;
     if (status())
         return status();
-    const MAL_ActionParams params = blockOf(arguments);
+    const MAL_ActionParams params = makeParameters(arguments);
     MAL_ActionResult result{};
     char text[MAL_STATUS_TEXT_SIZE] = "";
     return MAL_do_action_with_status(m_owner, m_action.tag(), &params, &result, &code, text);

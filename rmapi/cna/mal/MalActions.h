@@ -1,4 +1,6 @@
-// Actions of the service: a node, a name, up to six slots, and what the last status makes of a failure.
+// Runs the actions of the management service. An action belongs to a node and has up to six parameters. After a
+// failure, the service has recorded a code with more details. A MalFailureRule converts this code to a status of the
+// library:
 //
 //     return MalAction(MalNode(initiator) / "Discovery", "AddSendTargetPortal")
 //         .run({malAddressText(address, flags), port}, {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
@@ -10,15 +12,15 @@
 
 #include "rmapi/cna/mal/MalNodes.h"
 
-// A text (cut to fit), a number in decimal, or nothing. A slot that is absent is not one that is empty, as are those
-// behind the last one given.
+// A parameter of an action: a text or a decimal number. A text that is too long is cut. An omitted parameter is marked
+// by ABSENT. This is different from an empty text, which the parameters behind the last one contain.
 struct MalArgument {
     static constexpr char ABSENT[] = "\xFF";
 
     MalArgument(const char* text = nullptr) : text(text ? text : ABSENT) {}
     MalArgument(std::string text) : text(std::move(text)) {}
     MalArgument(int32_t number) : text(std::to_string(number)) {}
-    MalArgument(uint32_t number) = delete;  // say whether it goes with a sign
+    MalArgument(uint32_t number) = delete;  // the caller must choose: convert to int32_t or to a text
 
     std::string text;
 };
@@ -29,24 +31,28 @@ inline MalArgument argumentIfGiven(bool isGiven, const MalArgument& argument)
     return isGiven ? argument : MalArgument();
 }
 
-// The status of a failed call, by the last status of this thread.
+// Converts the status of a failed call. Uses the code that the service has recorded for the last call of this thread.
 struct MalFailureRule {
     struct Code {
         int32_t code;
         RM_STATUS status;
     };
     std::initializer_list<Code> codes = {};
-    std::optional<RM_STATUS> fallbackStatus;  // also when there is no last status; none: the call's own
-    bool rawStatus = false;              // an action's own is the service's, not 114
+    std::optional<RM_STATUS>
+        fallbackStatus;      // for codes that are not in the list; without it, the call's status remains
+    bool rawStatus = false;  // a failed action returns the service's own status, and not RM_STATUS_ERROR_MAL
 
-    RM_STATUS apply(RM_STATUS status) const;  // 0 stays 0
+    // Returns the converted status. RM_STATUS_OK remains RM_STATUS_OK.
+    RM_STATUS apply(RM_STATUS status) const;
 };
 
-// The last status has the last word: with the code 0 a failed action has done its work.
+// A failed action counts as a success if the service has recorded the code 0. All other failures are
+// RM_STATUS_ERROR_MAL.
 extern const MalFailureRule MAL_STATUS_FROM_LAST_CODE;
 
+// The code and the text that the service has recorded for the last call of this thread.
 struct MalLastStatus {
-    RM_STATUS fetchStatus;  // the service's own status of the question
+    RM_STATUS fetchStatus;  // a MalServiceStatus: MAL_SUCCESS if the code and the text could be read
     int32_t code;
     std::string text;
 
@@ -54,28 +60,31 @@ struct MalLastStatus {
 };
 MalLastStatus readMalLastStatus();
 
-constexpr int32_t MAL_NO_CODE = -1;
+constexpr int32_t MAL_NO_CODE = -1;  // the service has recorded no code, or it cannot be read
 
-// Looked up when it is made. One that was not found does not run, and answers with that failure.
+// An action of a node. The constructor finds the action. If this fails, status() returns the failure, and the functions
+// that run the action only return it too.
 class MalAction {
 public:
     MalAction(const MalNode& owner, const char* name) : m_owner(owner.tag()), m_action(owner.find(name, MAL_ACTION)) {}
     MalAction(int32_t owner, int32_t action) : m_owner(owner), m_action(action) {}
 
     RM_STATUS status() const { return m_action.status(); }
-    // A check of the caller's values: a failed lookup comes first.
+    // Returns this action, with `failureStatus` if the condition is false. An earlier failure keeps its status.
     MalAction require(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG) const;
 
-    // value: what a successful action has to tell, such as the tag of a node that it made.
+    // `value` receives the result of a successful action, for example the tag of a node that it has created.
     RM_STATUS run(const MalArguments& arguments = {}, const MalFailureRule& rule = {}, int32_t* value = nullptr) const;
-    // The service's own status, and the last code or MAL_NO_CODE.
+    // Runs the action and returns the service's own status. `code` receives the code that the service has recorded, or
+    // MAL_NO_CODE.
     RM_STATUS runWithStatus(const MalArguments& arguments, int32_t& code) const;
-    // For the actions whose data arrive as the text of the last status.
+    // Runs an action that returns its data as the text of the last status.
     RM_STATUS runForText(const MalArguments& arguments, std::string& text) const;
-    // With the number of the owner's child that has this tag. 21: there is none of this type.
+    // Runs an action whose only parameter is the number of a child node. `tag` is the tag of this child node. Returns
+    // RM_STATUS_ERROR_PARAM_VALUE if the owner has no such child node of this type.
     RM_STATUS runOnChild(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;
 
 private:
-    int32_t m_owner;
+    int32_t m_owner;  // tag of the node that has the action
     MalNode m_action;
 };

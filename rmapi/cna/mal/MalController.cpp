@@ -16,7 +16,7 @@ static MalRowList textsOrNotAvailable(std::initializer_list<MalRow> rows)
     return {MAL_TEXTS, rows, MAL_STOP_IF_BUSY, MAL_NOT_AVAILABLE_IF_EMPTY};
 }
 
-static RM_STATUS readOwnProperties(const MalNode& controller, MAL_ControllerProperties* all)
+static RM_STATUS readPropertiesOfTopNode(const MalNode& controller, MAL_ControllerProperties* all)
 {
     const RM_STATUS status = readGroup(
         controller,
@@ -29,12 +29,12 @@ static RM_STATUS readOwnProperties(const MalNode& controller, MAL_ControllerProp
                    UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFISCSIVersion, PXEBIOSVersion)}),
          textsOrNotAvailable({ROWS(all, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
          textsOrNotAvailable({ROWS(all, FFVName)})});
-    all->BandcoreOnDieTemperature &= 0xFF;
+    all->BandcoreOnDieTemperature &= 0xFF;  // only the low byte contains the temperature
     return status;
 }
 
-// Not every controller has these nodes.
-static RM_STATUS readIfThere(const MalNode& node, std::initializer_list<MalRowList> lists)
+// Reads nothing and returns RM_STATUS_OK if the controller does not have this node.
+static RM_STATUS readIfNodeExists(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
     return node.status() ? RM_STATUS_OK : readGroup(node, lists);
 }
@@ -42,20 +42,20 @@ static RM_STATUS readIfThere(const MalNode& node, std::initializer_list<MalRowLi
 RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* all)
 {
     const MalNode controller(tag);
-    if (const RM_STATUS busy = readOwnProperties(controller, all))
+    if (const RM_STATUS busy = readPropertiesOfTopNode(controller, all))
         return busy;
-    if (const RM_STATUS busy = readIfThere(
+    if (const RM_STATUS busy = readIfNodeExists(
             controller / "OEM", {{MAL_HEX, {ROWS(all, PersonalityManagementWord)}, MAL_STOP_IF_BUSY},
                                  {MAL_TEXTS, {ROWS(all, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
     all->FATDataValid = MAL_DISABLED;
-    if (const RM_STATUS busy = readIfThere(controller / "FATData", {{MAL_FLAGS, {ROWS(all, FATDataValid)}}}))
+    if (const RM_STATUS busy = readIfNodeExists(controller / "FATData", {{MAL_FLAGS, {ROWS(all, FATDataValid)}}}))
         return busy;
 
     all->MaxSupportedController = 0;
     all->ControllerType[0] = all->PortControllerName[0] = all->ProtocolSupported[0] = '\0';
-    if (const RM_STATUS busy = readIfThere(
+    if (const RM_STATUS busy = readIfNodeExists(
             controller / "NICCIM",
             {{MAL_INTEGERS, {ROWS(all, MaxSupportedController)}, MAL_STOP_IF_BUSY},
              {MAL_TEXTS, {ROWS(all, ControllerType, PortControllerName, ProtocolSupported)}, MAL_STOP_IF_BUSY}}))
@@ -95,7 +95,7 @@ RM_STATUS MAL_ClearEventLog(int32_t controller)
     return MalAction(log, "ClearEventLog").run();
 }
 
-// ---- Data for the analysis of failures
+// ---- Data about failures
 
 RM_STATUS MAL_GetFatData(int32_t controller, const char* path)
 {

@@ -1,4 +1,4 @@
-// A converged controller as a whole, by the tag of its top node.
+// Reads and changes a converged controller. `controller` is the tag of its node, as MAL_EnumerateBandcores() lists it.
 #pragma once
 
 #include "rmapi/cna/mal/MalRows.h"
@@ -50,29 +50,38 @@ struct MAL_EventLogEntry {
     int32_t ErrorCode;
 };
 
-// Statuses of this layer alone.
+// Status codes that only the functions in this file return.
 constexpr RM_STATUS MAL_NO_UPGRADE_STATUS = 55;
 constexpr RM_STATUS MAL_NO_FAT_DATA = 600;
 
-RM_API int MAL_isControllerAlive(int32_t controller);  // also when nothing is known of it
-// 0 or 64: what cannot be read is "Not Available", 0 or unknown.
+// Returns 0 if the service reports that the controller is dead, and 1 otherwise, even if its state cannot be read.
+RM_API int MAL_isControllerAlive(int32_t controller);
+// Returns RM_STATUS_ERROR_HBA_BUSY if the controller is busy, and else RM_STATUS_OK. Properties that cannot be read are
+// 0, an empty text or "Not Available". If the controller has no "OEM" node, the properties of this node keep their
+// values.
 RM_API RM_STATUS MAL_GetBCProperties(int32_t controller, MAL_ControllerProperties* properties);
 
-RM_API RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogEntry* entry);  // 0 refreshes
+// Reads one entry of the event log. For index 0, the service first reads the log from the controller again.
+RM_API RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogEntry* entry);
 RM_API RM_STATUS MAL_ClearEventLog(int32_t controller);
 
-// Data for the analysis of failures; the service writes the file.
+// The service writes the controller's data about failures to a file. Returns MAL_NO_FAT_DATA if there is none.
 RM_API RM_STATUS MAL_GetFatData(int32_t controller, const char* path);
 RM_API RM_STATUS MAL_ClearFatData(int32_t controller);
 
-// These run on whichever node offers the action. The first two give the service's last code.
+// Writes firmware from a file to the flash. Returns the code that the service records, which is 0 for success.
+// Returns MAL_NO_UPGRADE_STATUS if the service reports success, but has recorded no code.
 RM_API RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path);
+// On a failure, returns the code that the service has recorded, or the status of the call if there is no code.
 RM_API RM_STATUS MAL_ResetFactoryDefaults(int32_t node);
 RM_API RM_STATUS MAL_EraseConfiguration(int32_t node);
-// marker: 0 for an empty first slot, 0xFF for an absent one. 247: erased at the next reboot.
+// Erases a configuration. `action` is the name of the action, which depends on the kind of the node. `marker` is 0 if
+// the action needs an empty parameter, and 0xFF if it has none. Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the
+// configuration will be erased at the next reboot.
 RM_API RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker);
 
-// A command for the firmware's own command line; both texts go to the service. A failure is its own status.
+// Runs a command on the command line of the firmware. The service writes the result to the file `output`. Returns
+// RM_STATUS_ERROR_INVALID_ARG if a text is empty or null. On other failures, returns the service's own status.
 RM_API RM_STATUS MAL_Run_FwCli(int32_t controller, const char* command, const char* output);
 
 RM_API RM_STATUS MAL_SetDizaDebugLevel(uint32_t level);

@@ -7,21 +7,21 @@
 #include "rmapi/cna/mal/MalActions.h"
 #include "rmapi/cna/mal/MalRows.h"
 
-static MalNode diagnosticsOf(int32_t controller)
+static MalNode findDiagnosticsNode(int32_t controller)
 {
     return MalNode(controller) / "Diagnostics";
 }
 
 RM_STATUS MAL_GetDiagnosticsProperties(int32_t controller, int32_t* loopbackSupported)
 {
-    return readGroup(diagnosticsOf(controller),
+    return readGroup(findDiagnosticsNode(controller),
                      {{MAL_FLAGS, {{"IsLoopbackSupported", *loopbackSupported}}, MAL_IGNORE_FAILURE}});
 }
 
 // ---- Loopback mode
 
-// Empty for an unknown kind.
-static const char* loopbackName(int kind)
+// Returns an empty text for an unknown kind.
+static const char* getLoopbackName(int kind)
 {
     constexpr const char* NAMES[] = {"MacLoopBack", "PhyLoopBack", "OnePortLoopBack"};
     return kind >= MAL_MAC_LOOPBACK && kind <= MAL_EXTERNAL_LOOPBACK ? NAMES[kind - MAL_MAC_LOOPBACK] : "";
@@ -29,19 +29,19 @@ static const char* loopbackName(int kind)
 
 RM_STATUS MAL_EnterLoopbackMode(int32_t controller, int32_t firstPort, int32_t secondPort, int kind)
 {
-    return MalAction(diagnosticsOf(controller), "EnterLoopBackMode")
-        .require(*loopbackName(kind), RM_STATUS_ERROR_PARAM_VALUE)
-        .run({firstPort, secondPort, loopbackName(kind)});
+    return MalAction(findDiagnosticsNode(controller), "EnterLoopBackMode")
+        .require(*getLoopbackName(kind), RM_STATUS_ERROR_PARAM_VALUE)
+        .run({firstPort, secondPort, getLoopbackName(kind)});
 }
 
 RM_STATUS MAL_ExitLoopbackMode(int32_t controller, int32_t firstPort, int32_t secondPort)
 {
-    return MalAction(diagnosticsOf(controller), "ExitLoopBackMode").run({firstPort, secondPort});
+    return MalAction(findDiagnosticsNode(controller), "ExitLoopBackMode").run({firstPort, secondPort});
 }
 
 // ---- One chunk
 
-static std::string patternOf(const DIZA_DiagCtl& control)
+static std::string getPattern(const DIZA_DiagCtl& control)
 {
     return malFieldText(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
 }
@@ -56,48 +56,49 @@ static RM_STATUS addCompletedCycles(const MalNode& diagnostics, DIZA_DiagCtl& co
 
 RM_STATUS RunOneDmaTest(int32_t controller, uint32_t cycles, DIZA_DiagCtl* control)
 {
-    const MalNode diagnostics = diagnosticsOf(controller);
+    const MalNode diagnostics = findDiagnosticsNode(controller);
     const MalAction test(diagnostics, "HostToDDRDMATest");
-    if (const RM_STATUS failed = test.run({patternOf(*control), int32_t(control->ByteCount), int32_t(cycles)}))
+    if (const RM_STATUS failed = test.run({getPattern(*control), int32_t(control->ByteCount), int32_t(cycles)}))
         return failed;
     return addCompletedCycles(diagnostics, *control);
 }
 
 RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles, DIZA_DiagCtl* control)
 {
-    constexpr uint32_t SETTLING_US = 1000000;
-    const MalNode diagnostics = diagnosticsOf(controller);
+    constexpr uint32_t LINK_DELAY_US = 1000000;
+    const MalNode diagnostics = findDiagnosticsNode(controller);
     const MalAction test(diagnostics, "NetworkLoopBackTest");
     if (test.status())
         return test.status();
 
     RM_STATUS status = MAL_EnterLoopbackMode(controller, port, port, control->LBTest);
     if (status == RM_STATUS_OK) {
-        riz_usleep(SETTLING_US);
-        status = test.run({patternOf(*control), int32_t(control->ByteCount), int32_t(cycles), port, port,
-                           loopbackName(control->LBTest)});
+        riz_usleep(LINK_DELAY_US);
+        status = test.run({getPattern(*control), int32_t(control->ByteCount), int32_t(cycles), port, port,
+                           getLoopbackName(control->LBTest)});
     }
-    const RM_STATUS left = MAL_ExitLoopbackMode(controller, port, port);  // a failed entry may have got half the way
-    if (status || left)
-        return status ? status : left;
+    // Even if MAL_EnterLoopbackMode() has failed, the port can be in loopback mode.
+    const RM_STATUS exitStatus = MAL_ExitLoopbackMode(controller, port, port);
+    if (status || exitStatus)
+        return status ? status : exitStatus;
     return addCompletedCycles(diagnostics, *control);
 }
 
 // ---- All cycles
 
 template <typename RunChunk>
-static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t fewestBytes, uint32_t mostBytes, RunChunk runChunk)
+static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t minBytes, uint32_t maxBytes, RunChunk runChunk)
 {
-    constexpr uint32_t CHUNK = 4096;
-    if (control.ByteCount < fewestBytes || control.ByteCount > mostBytes)
+    constexpr uint32_t CHUNK = 4096;  // cycles
+    if (control.ByteCount < minBytes || control.ByteCount > maxBytes)
         return RM_STATUS_ERROR_CNA_MAXIMUM;
-    const bool endless = control.NumCycles == 0;
+    const bool isEndless = control.NumCycles == 0;
     RM_STATUS firstFailure = RM_STATUS_OK;
-    for (uint32_t left = control.NumCycles; endless || left;) {
+    for (uint32_t remainingCycles = control.NumCycles; isEndless || remainingCycles;) {
         if (!std::atomic_ref(control.RunTest).load())
             return MAL_TEST_CANCELLED;
-        const uint32_t cycles = endless ? CHUNK : std::min(left, CHUNK);
-        left -= std::min(left, cycles);
+        const uint32_t cycles = isEndless ? CHUNK : std::min(remainingCycles, CHUNK);
+        remainingCycles -= std::min(remainingCycles, cycles);
         const RM_STATUS status = runChunk(cycles);
         if (status && control.StopOnError)
             return status;
@@ -109,15 +110,15 @@ static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t fewestBytes, uint32
 
 RM_STATUS RunDIZADmaTest(int32_t controller, DIZA_DiagCtl* control)
 {
-    constexpr uint32_t FEWEST_BYTES = 4, MOST_BYTES = 4096;
-    return runInChunks(*control, FEWEST_BYTES, MOST_BYTES,
+    constexpr uint32_t MIN_BYTES = 4, MAX_BYTES = 4096;
+    return runInChunks(*control, MIN_BYTES, MAX_BYTES,
                        [&](uint32_t cycles) { return RunOneDmaTest(controller, cycles, control); });
 }
 
 RM_STATUS RunNUVINWLoopbackTest(int32_t controller, int32_t port, DIZA_DiagCtl* control)
 {
-    constexpr uint32_t FEWEST_BYTES = 64, MOST_BYTES = 8192;
-    return runInChunks(*control, FEWEST_BYTES, MOST_BYTES,
+    constexpr uint32_t MIN_BYTES = 64, MAX_BYTES = 8192;
+    return runInChunks(*control, MIN_BYTES, MAX_BYTES,
                        [&](uint32_t cycles) { return RunOneNWLoopbackTest(controller, port, cycles, control); });
 }
 
@@ -127,12 +128,12 @@ RM_STATUS RunMDIOSelfTest(int32_t port, uint32_t* result)
 {
     constexpr uint32_t TEST_FAILED = 1;
     *result = TEST_FAILED;
-    uint32_t read = 0;  // apart, since the reader's 0 for a failure would say "passed"
+    uint32_t readResult = 0;  // not *result: a failed read stores 0, which means that the test has passed
     if (const RM_STATUS failed = MAL_10GBaseT_SelfTest(port))
         return failed;
-    if (const RM_STATUS failed = MAL_10GBaseT_GetSelfTestResult(port, &read))
+    if (const RM_STATUS failed = MAL_10GBaseT_GetSelfTestResult(port, &readResult))
         return failed;
-    *result = read;
+    *result = readResult;
     return RM_STATUS_OK;
 }
 

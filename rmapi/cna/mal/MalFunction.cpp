@@ -40,24 +40,24 @@ RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE])
 
 RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES])
 {
-    constexpr int32_t BLOCK = 64;  // as much as a status text holds
+    constexpr int32_t BLOCK_SIZE = 64;  // the text that returns the bytes has no space for more
     const MalAction dump(MalNode(function) / "PCI", action);
-    for (int32_t offset = 0; offset < int32_t{MAL_PCI_CONFIG_BYTES}; offset += BLOCK) {
+    for (int32_t offset = 0; offset < int32_t{MAL_PCI_CONFIG_BYTES}; offset += BLOCK_SIZE) {
         std::string text;
-        if (const RM_STATUS failed = dump.runForText({offset, BLOCK}, text))
+        if (const RM_STATUS failed = dump.runForText({offset, BLOCK_SIZE}, text))
             return failed;
-        malParseHexNumbers(text, bytes + offset, BLOCK);
+        malParseHexNumbers(text, bytes + offset, BLOCK_SIZE);
     }
     return RM_STATUS_OK;
 }
 
 RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6])
 {
-    // The reader keeps quiet about a current address that it cannot read, but leaves zeros.
-    const bool known =
+    // readGroup() also returns RM_STATUS_OK if it cannot read "MACAddress". The address is then zero.
+    const bool isCurrentRead =
         readGroup(node, {{MAL_MACS, {{"MACAddress", current}}}}) == RM_STATUS_OK && isNewMacAddress(current);
     const RM_STATUS status = readGroup(node, {{MAL_MACS, {{"PermanentMACAddress", permanent}}}});
-    if (status == RM_STATUS_OK || !known)
+    if (status == RM_STATUS_OK || !isCurrentRead)
         return status;
     memcpy(permanent, current, sizeof permanent);
     return RM_STATUS_OK;

@@ -1,4 +1,5 @@
-// What NIC and iSCSI functions have in common. Each group is a node below the tag given.
+// Reads properties that NIC and iSCSI functions both have. `function` is the tag of the function. Each group of
+// properties belongs to a node below the function.
 #pragma once
 
 #include "rmapi/cna/mal/MalRows.h"
@@ -22,7 +23,7 @@ struct MAL_DriverGroup {
 };
 
 struct MAL_VnicGroup {
-    int32_t vNICEnabled;  // MalState; when it is disabled, the rest is 0
+    int32_t vNICEnabled;  // MalState; if it is MAL_DISABLED, the other members are 0
     char vNICName[32];
     int32_t OuterVLANID;
     int32_t MinBandwidth;
@@ -32,10 +33,14 @@ struct MAL_VnicGroup {
 RM_API RM_STATUS MAL_GetGroup_PCI(int32_t function, MAL_PciGroup* pci);
 RM_API RM_STATUS MAL_GetGroup_Driver(int32_t function, MAL_DriverGroup* driver);
 RM_API RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic);
-RM_API RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE]);  // "n/a" with a failure
-// Bytes that the service does not tell stay as they are.
+// If this fails, `link` is "n/a".
+RM_API RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE]);
+// Reads the PCI configuration space. `action` is the name of the action, which depends on the kind of the function.
+// Bytes that the service does not return keep their values.
 RM_API RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES]);
 
-RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT_SIZE]);  // "n/a" with a failure
-// "MACAddress" and "PermanentMACAddress" of a node; where only the first can be read, it is both.
+// Reads the property "LogicalLinkStatus" of a node. If this fails, `link` is "n/a".
+RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT_SIZE]);
+// Reads the current and the permanent MAC address of a node. If only the current address can be read, `permanent` also
+// receives it. Returns RM_STATUS_OK in this case.
 RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6]);

@@ -6,14 +6,14 @@
 #include "rmapi/cna/mal/MalRows.h"
 #include "rmapi/cna/mal/TagList.h"
 
-static constexpr char MODE[] = "ExtFATMode";
+static constexpr char MODE_TYPE[] = "ExtFATMode";
 
-static MalNode loggingOf(int32_t controller)
+static MalNode findLoggingNode(int32_t controller)
 {
     return MalNode(controller) / "ExtFATData";
 }
 
-// ---- Reading
+// ---- Read
 
 static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatModule* module)
 {
@@ -21,9 +21,9 @@ static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatMo
     RM_STATUS status = readGroup(node, {{MAL_TEXTS, {ROWS(module, ModuleString)}}});
     for (uint32_t i = 0; status == RM_STATUS_OK && i < modeCount; ++i) {
         MalExtFatMode* mode = &module->modes[i];
-        status = readGroup(node.findInstance(MODE, i), {{MAL_TEXTS, {ROWS(mode, Mode)}},
-                                                    {MAL_INTEGERS, {ROWS(mode, TraceLevel)}},
-                                                    {MAL_HEX, {ROWS(mode, PortMask, PCIFunctionMask)}}});
+        status = readGroup(node.findInstance(MODE_TYPE, i), {{MAL_TEXTS, {ROWS(mode, Mode)}},
+                                                             {MAL_INTEGERS, {ROWS(mode, TraceLevel)}},
+                                                             {MAL_HEX, {ROWS(mode, PortMask, PCIFunctionMask)}}});
         mode->PortMask &= ALL_PORTS;
         mode->PCIFunctionMask &= ALL_FUNCTIONS;
     }
@@ -33,7 +33,7 @@ static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatMo
 RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
 {
     if (const RM_STATUS failed =
-            readGroup(loggingOf(controller),
+            readGroup(findLoggingNode(controller),
                       {{MAL_INTEGERS, {ROWS(data, MaxLogEntries, LogEntrySize, MaxLoggingFunctions, MaxLoggingPorts)}},
                        {MAL_TEXTS, {ROWS(data, LoggingType, SupportedModes)}}}))
         return failed;
@@ -50,9 +50,9 @@ RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
     return RM_STATUS_OK;
 }
 
-// ---- Changing
+// ---- Change
 
-static constexpr uint32_t SETTABLE_MODES = 2;
+static constexpr uint32_t WRITABLE_MODES = 2;
 
 static RM_STATUS writeValues(const MalNode& node, const MalExtFatMode& mode)
 {
@@ -70,10 +70,11 @@ static RM_STATUS writeValues(const MalNode& node, const MalExtFatMode& mode)
     return RM_STATUS_OK;
 }
 
+// Finds the module's mode with the same name, and writes its values.
 static RM_STATUS writeMode(const MalNode& module, const MalExtFatMode& mode)
 {
-    for (uint32_t i = 0; i < SETTABLE_MODES; ++i) {
-        const MalNode node = module.findInstance(MODE, i);
+    for (uint32_t i = 0; i < WRITABLE_MODES; ++i) {
+        const MalNode node = module.findInstance(MODE_TYPE, i);
         std::string name;
         if (const RM_STATUS failed = node.get("Mode", name))
             return failed;
@@ -85,7 +86,7 @@ static RM_STATUS writeMode(const MalNode& module, const MalExtFatMode& mode)
 
 RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings)
 {
-    for (uint32_t i = 0; i < SETTABLE_MODES && settings->modes[i].Mode[0]; ++i)
+    for (uint32_t i = 0; i < WRITABLE_MODES && settings->modes[i].Mode[0]; ++i)
         if (const RM_STATUS failed = writeMode(MalNode(module), settings->modes[i]))
             return failed;
     return RM_STATUS_OK;
@@ -98,27 +99,27 @@ static const char* yesOrNo(int flag)
 
 RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int first, int second, int third, int fourth)
 {
-    return MalAction(loggingOf(controller), "EnableLoggingOnAllModules")
+    return MalAction(findLoggingNode(controller), "EnableLoggingOnAllModules")
         .run({level, yesOrNo(first), yesOrNo(second), yesOrNo(third), yesOrNo(fourth)});
 }
 
 RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int first, int second, int third, int fourth)
 {
-    return MalAction(loggingOf(controller), "DisableLoggingOnAllModules")
+    return MalAction(findLoggingNode(controller), "DisableLoggingOnAllModules")
         .run({yesOrNo(first), yesOrNo(second), yesOrNo(third), yesOrNo(fourth)});
 }
 
 RM_STATUS MAL_SetDefaultLoggingConfig(int32_t controller)
 {
-    return MalAction(loggingOf(controller), "SetDefaultLoggingConfiguration").run();
+    return MalAction(findLoggingNode(controller), "SetDefaultLoggingConfiguration").run();
 }
 
 // ---- Dumps
 
 RM_STATUS MAL_RetrieveArmLog(int32_t controller, const char* path, const char* snapshotMode)
 {
-    constexpr int32_t NO_SUCH_LOG = 205;
-    return MalAction(loggingOf(controller), "RetrieveARMLog")
+    constexpr int32_t NO_SUCH_LOG = 205;  // a code of the service
+    return MalAction(findLoggingNode(controller), "RetrieveARMLog")
         .run({path, snapshotMode},
              {.codes = {{NO_SUCH_LOG, RM_STATUS_ERROR_NO_ENTITY}}, .fallbackStatus = RM_STATUS_ERROR_CREATE_DUMP});
 }

@@ -1,14 +1,16 @@
-// What the firmware of a controller logs, and its dumps, in the service's terms.
+// Configures the log that the firmware of a controller writes, and saves logs and dumps to files. The records and
+// numbers are those of the management service. FirmwareLog.h converts them for the library.
 #pragma once
 
 #include "RmTypes.h"
 
 constexpr uint32_t MAL_MAX_LOG_MODES = 4;
 constexpr uint32_t MAL_MAX_LOG_MODULES = 64;
-constexpr uint32_t MAL_LOG_UNCHANGED = 0xFFFFFFFF;  // for a mask or a level that is written
+constexpr uint32_t MAL_LOG_UNCHANGED = 0xFFFFFFFF;  // a mask or a trace level with this value is not written
 
+// What a module of the firmware writes to one destination.
 struct MalExtFatMode {
-    char Mode[8];  // where the log goes; empty ends a list
+    char Mode[8];  // the destination, for example "RAM"; an empty text marks the end of the list
     uint32_t PortMask;
     uint32_t PCIFunctionMask;
     uint32_t TraceLevel;
@@ -25,22 +27,26 @@ struct MalExtFatData {
     char LoggingType[32];
     int32_t MaxLoggingFunctions;
     int32_t MaxLoggingPorts;
-    char SupportedModes[32];  // with commas between them
+    char SupportedModes[32];  // separated by commas
     uint32_t modeCount;
     uint32_t moduleCount;
     MalExtFatModule modules[MAL_MAX_LOG_MODULES];
 };
 
 RM_API RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data);
-// The first two of its modes. 21: the module lacks one of them.
+// Writes the first two modes of `settings`, and ignores the others. Returns RM_STATUS_ERROR_PARAM_VALUE if the module
+// does not have one of these modes.
 RM_API RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings);
-// What the four flags choose is the service's business.
+// These functions pass the flags `first` to `fourth` to the service as "Yes" or "No". The meaning of each flag is not
+// known.
 RM_API RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int first, int second, int third,
                                                int fourth);
 RM_API RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int first, int second, int third, int fourth);
 RM_API RM_STATUS MAL_SetDefaultLoggingConfig(int32_t controller);
 
-// The service writes the files. The first fails with 108 (there is no such log) or 33; the second gives the service's
-// last code.
+// The service writes a log of the firmware to a file. Returns RM_STATUS_ERROR_NO_ENTITY if this log does not exist, and
+// RM_STATUS_ERROR_CREATE_DUMP on other failures.
 RM_API RM_STATUS MAL_RetrieveArmLog(int32_t controller, const char* path, const char* snapshotMode);
+// The service writes a core dump to a file. `option` can be null. Returns the code that the service records, which is 0
+// for success.
 RM_API RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char* option);

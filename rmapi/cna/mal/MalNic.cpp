@@ -3,16 +3,16 @@
 #include "common/Bytes.h"
 #include "rmapi/cna/mal/MalActions.h"
 
-static MalNode networkBootOf(int32_t nic)
+static MalNode findNetworkBootNode(int32_t nic)
 {
     return MalNode(nic) / "NetworkBootConfiguration";
 }
 
-// ---- Reading
+// ---- Read
 
 RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGroup* boot)
 {
-    return readLists(networkBootOf(nic),
+    return readLists(findNetworkBootNode(nic),
                      {{MAL_FLAGS, {ROWS(boot, NetworkBootState)}, MAL_IGNORE_FAILURE},
                       {MAL_TEXTS, {ROWS(boot, AvailableNetworkBootMethods, NetworkBootMethod)}, MAL_IGNORE_FAILURE},
                       {MAL_INTEGERS, {ROWS(boot, VLANId, VLANPriority)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
@@ -60,7 +60,7 @@ RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalP
     return MAL_GetGroup_PCI(nic, &all->pci);
 }
 
-// ---- Changing
+// ---- Change
 
 RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSettings* settings)
 {
@@ -77,13 +77,13 @@ RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSetting
 
 RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable)
 {
-    return MalAction(networkBootOf(nic), "SetNetworkBoot")
+    return MalAction(findNetworkBootNode(nic), "SetNetworkBoot")
         .run({MAL_ENABLED_DISABLED.wordFor(enable), method}, MAL_STATUS_FROM_LAST_CODE);
 }
 
 RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority)
 {
-    return MalAction(networkBootOf(nic), "ConfigureVLAN")
+    return MalAction(findNetworkBootNode(nic), "ConfigureVLAN")
         .run({std::to_string(id), std::to_string(priority)}, MAL_STATUS_FROM_LAST_CODE);
 }
 
@@ -91,7 +91,7 @@ RM_STATUS MAL_SetVolatileMACAddress(int32_t nic, HBA_NAME address)
 {
     if (!isNewMacAddress(address.wwn))
         return RM_STATUS_ERROR_ILLEGAL_MAC;
-    return networkBootOf(nic).set("VolatileMACAddress", malMacText(address.wwn));
+    return findNetworkBootNode(nic).set("VolatileMACAddress", malMacText(address.wwn));
 }
 
 RM_STATUS MAL_SetNonVolatileMACAddress(int32_t nic, HBA_NAME address)
@@ -115,11 +115,11 @@ RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t tag, MalSriovVfList* list)
     const MalNode nic = MalNode(tag).refresh();
     if (nic.status())
         return nic.status();
-    const uint32_t room = list->count;
+    const uint32_t capacity = list->count;
     std::vector<uint32_t> numbers;
     RM_STATUS status = nic.listChildNumbers(VIRTUAL_FUNCTION, numbers);
     list->count = uint32_t(numbers.size());
-    if (room < numbers.size())
+    if (capacity < numbers.size())
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
         status = readAddress(nic.findInstance(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
@@ -137,9 +137,10 @@ RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag
         return failed;
     for (const uint32_t number : numbers) {
         const MalNode function = nic.findInstance(VIRTUAL_FUNCTION, number);
-        MAL_MacAddress own{};  // and zeros it stays when it cannot be read
-        if (readAddress(function, own) == RM_STATUS_OK && isNewMacAddress(own.bytes) &&
-            memcmp(own.bytes, address.wwn, sizeof own.bytes) == 0) {
+        MAL_MacAddress ownAddress{};
+        // readAddress() also returns RM_STATUS_OK if the address cannot be read. The address is then zero.
+        if (readAddress(function, ownAddress) == RM_STATUS_OK && isNewMacAddress(ownAddress.bytes) &&
+            memcmp(ownAddress.bytes, address.wwn, sizeof ownAddress.bytes) == 0) {
             *tag = function.tag();
             return RM_STATUS_OK;
         }

@@ -1,5 +1,5 @@
-// What the management service knows of a NIC function and changes there. The function is named by the tag of its
-// physical HBA; a MAC address that travels by value stands in the first six bytes of a name.
+// Reads and changes NIC functions of a converged adapter. `nic` is the tag of the function, as MAL_EnumerateHbas()
+// lists it. A parameter `address` of the type HBA_NAME contains a MAC address in its first six bytes.
 #pragma once
 
 #include "rmapi/cna/mal/MalFunction.h"
@@ -7,10 +7,10 @@
 struct MAL_NetworkBootGroup {
     char AvailableNetworkBootMethods[128];
     char NetworkBootMethod[16];
-    int32_t NetworkBootState;  // MalState
-    int32_t VLANId;            // all ones where it cannot be read; as the next two
-    int32_t VLANPriority;
-    uint8_t VolatileMACAddress[6];
+    int32_t NetworkBootState;       // MalState
+    int32_t VLANId;                 // all bits are set if it cannot be read
+    int32_t VLANPriority;           // all bits are set if it cannot be read
+    uint8_t VolatileMACAddress[6];  // all bits are set if it cannot be read
 };
 
 struct MAL_CimGroup {
@@ -42,20 +42,20 @@ struct MAL_NicPhysicalProperties {
     int32_t MaxMTUSize;
     int32_t MTUSize;
     char IfName[32];
-    char LogicalLinkStatus[32];  // "Up" or another state
+    char LogicalLinkStatus[32];  // "Up", "Down" or "n/a", for example
     uint8_t pciConfig[MAL_PCI_CONFIG_BYTES];
     char PortSpeed[32];
-    int32_t SRIOVState;  // MalState; as the next three
-    int32_t VEPAState;
-    int32_t IsVF;
-    int32_t IsRoCEEnabled;
-    uint8_t FactoryDefaultMACAddress[6];  // all ones where it cannot be read
+    int32_t SRIOVState;                   // MalState
+    int32_t VEPAState;                    // MalState
+    int32_t IsVF;                         // MalState
+    int32_t IsRoCEEnabled;                // MalState
+    uint8_t FactoryDefaultMACAddress[6];  // all bits are set if it cannot be read
 };
 
 struct MAL_NicPhysicalSettings {
     int32_t unused = MAL_UNCHANGED;
-    int32_t MaxBitsPerSecond = MAL_UNCHANGED;  // written when above 0
-    uint8_t MACAddress[6] = {};                // all zeros or all ones: as it is
+    int32_t MaxBitsPerSecond = MAL_UNCHANGED;  // unchanged if it is 0 or less
+    uint8_t MACAddress[6] = {};                // unchanged if no bit or each bit is set
     int32_t SRIOVState = MAL_UNCHANGED;
     int32_t VEPAState = MAL_UNCHANGED;
 };
@@ -65,36 +65,44 @@ struct MAL_MacAddress {
 };
 
 struct MalSriovVfList {
-    uint32_t count;  // room; then how many there are
+    uint32_t count;  // capacity of `entries`; after the call, the number of virtual functions
     MAL_MacAddress entries[];
 };
 
 struct MalVfProperties {
     int32_t VLANID;
-    uint8_t firstIndicator;
+    uint8_t firstIndicator;  // always 0, like the other indicators
     char LinkStatus[32];
     uint8_t secondIndicator;
     uint32_t TxRate;  // Mbit/s
     uint8_t thirdIndicator;
 };
 
+// Fails only if `VolatileMACAddress` cannot be read.
 RM_API RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGroup* boot);
 RM_API RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim);
-// Both always 0, with defaults for what cannot be read. The first leaves the groups and pciConfig alone.
+// Reads the properties of the function's own node. The members `pci`, `driver`, `cim`, `vnic`, `boot` and `pciConfig`
+// keep their values. Always returns RM_STATUS_OK: properties that cannot be read receive default values.
 RM_API RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t nic, MAL_NicPhysicalProperties* properties);
+// Reads all properties. Always returns RM_STATUS_OK.
 RM_API RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* properties);
-// Of the groups only pci, whose failure counts.
+// Like MAL_GetGroup_NicPhysicalHBA(), but also reads `pci`, and fails if `pci` cannot be read.
 RM_API RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalProperties* properties);
 
 RM_API RM_STATUS MAL_SetNicPhysicalProperties(int32_t nic, const MAL_NicPhysicalSettings* settings);
-RM_API RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable);  // method null: none
-RM_API RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority);      // of the network boot
-// 106 for all zeros and all ones.
+// Enables or disables booting from the network. `method` can be null.
+RM_API RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable);
+// Sets the VLAN that is used for booting from the network.
+RM_API RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority);
+// These calls return RM_STATUS_ERROR_ILLEGAL_MAC if no bit or each bit of the address is set.
 RM_API RM_STATUS MAL_SetVolatileMACAddress(int32_t nic, HBA_NAME address);
 RM_API RM_STATUS MAL_SetNonVolatileMACAddress(int32_t nic, HBA_NAME address);
 
-// 7: there are more than the list has room for. 260: no virtual function has the address.
+// Lists the MAC addresses of all virtual functions. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small.
 RM_API RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t nic, MalSriovVfList* list);
+// These calls find a virtual function by its MAC address. They return RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION if no
+// function has this address.
 RM_API RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nic, HBA_NAME address, int32_t* tag);
 RM_API RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfProperties* properties);
-RM_API RM_STATUS MAL_SetNIC_SRIOV_VFProps();  // 2
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
+RM_API RM_STATUS MAL_SetNIC_SRIOV_VFProps();

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <span>
 
-// ---- Ways
+// ---- One node
 
 MalNode MalNode::find(const char* name, MalLookup kind) const
 {
@@ -88,46 +88,47 @@ RM_STATUS MalNode::listChildTags(const char* type, std::vector<int32_t>& tags, s
     return RM_STATUS_OK;
 }
 
-// ---- Lists
+// ---- Lists of nodes
 
 namespace {
-struct Listing {
-    const char* type;  // null: the caller chose none
-    std::initializer_list<const char*> path = {};
+struct ListedNodes {
+    const char* type;                              // null if the caller has passed an unknown kind
+    std::initializer_list<const char*> path = {};  // the names of the nodes between the parent and the listed nodes
     bool refreshFirst = false;
 };
 }  // namespace
 
-static RM_STATUS enumerate(int32_t parent, const Listing& listing, uint32_t* count, uint32_t* tags)
+static RM_STATUS enumerate(int32_t parent, const ListedNodes& listed, uint32_t* count, uint32_t* tags)
 {
     if (*count < MAL_MAX_INSTANCES)
         return RM_STATUS_ERROR_SMALL_BUFFER;
-    if (!listing.type)
+    if (!listed.type)
         return RM_STATUS_ERROR_PARAM_VALUE;
     MalNode node(parent);
-    for (const char* name : listing.path)
+    for (const char* name : listed.path)
         node = node / name;
-    if (listing.refreshFirst)
+    if (listed.refreshFirst)
         node = node.refresh();
     if (node.status())
         return node.status();
 
-    const uint32_t room = *count;
-    if (const RM_STATUS failed = MAL_get_valid_instances(node.tag(), listing.type, tags, count))
+    const uint32_t capacity = *count;
+    if (const RM_STATUS failed = MAL_get_valid_instances(node.tag(), listed.type, tags, count))
         return failed;
-    *count = std::min(*count, room);
-    for (uint32_t& slot : std::span(tags, *count)) {
-        const MalNode child = node.findInstance(listing.type, slot);
+    *count = std::min(*count, capacity);
+    for (uint32_t& numberOrTag : std::span(tags, *count)) {  // replaces each number by the tag of its node
+        const MalNode child = node.findInstance(listed.type, numberOrTag);
         if (child.status())
             return child.status();
-        slot = uint32_t(child.tag());
+        numberOrTag = uint32_t(child.tag());
     }
     return RM_STATUS_OK;
 }
 
-static const char* chosen(int selector, std::initializer_list<const char*> types)
+// Returns null if there is no type with this index.
+static const char* chooseType(int index, std::initializer_list<const char*> types)
 {
-    return size_t(selector) < types.size() ? types.begin()[selector] : nullptr;
+    return size_t(index) < types.size() ? types.begin()[index] : nullptr;
 }
 
 RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags)
@@ -138,7 +139,7 @@ RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags)
 RM_STATUS MAL_EnumerateHbas(int32_t parent, int kind, uint32_t* count, uint32_t* tags)
 {
     const char* type =
-        chosen(kind, {"PortDiscoveryAndConfiguration", "NICPhysicalHBA", "iSCSIPhysicalHBA", "LogicalHBA"});
+        chooseType(kind, {"PortDiscoveryAndConfiguration", "NICPhysicalHBA", "iSCSIPhysicalHBA", "LogicalHBA"});
     return enumerate(parent, {type}, count, tags);
 }
 
@@ -149,7 +150,7 @@ RM_STATUS MAL_EnumerateTargets(int32_t initiator, uint32_t* count, uint32_t* tag
 
 RM_STATUS MAL_EnumerateTargetSubGroup(int32_t target, int part, uint32_t* count, uint32_t* tags)
 {
-    return enumerate(target, {chosen(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
+    return enumerate(target, {chooseType(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
 }
 
 RM_STATUS MAL_EnumerateSendTargetPortals(int32_t initiator, uint32_t* count, uint32_t* tags)

@@ -1,7 +1,7 @@
-// The way to a node or a property of the service's tree, and the lists of nodes.
+// Finds nodes in the tree of the management service, and reads and writes their properties.
 //
-// A step that fails is carried along, and nothing more is asked of the service: whoever uses the end of the way gets
-// the first failure.
+// If a step fails, the resulting MalNode keeps the failed status, and the later steps do not call the service. So a
+// caller can chain several steps, and check only the last status:
 //
 //     return (MalNode(port) / "BaseT10G").set("NVPValue", std::to_string(nvp));
 #pragma once
@@ -22,14 +22,19 @@ public:
     MalNode operator/(const char* child) const { return find(child, MAL_CHILD); }
     MalNode findInstance(const char* type, uint32_t number) const;
 
-    // Lookup and access in one. A text that was not read is empty; room counts its end.
+    // Reads a property. `text` is empty if this fails. `bufferSize` is the largest size of the text, with its final
+    // zero.
     RM_STATUS get(const char* property, std::string& text, uint32_t bufferSize = MAL_TEXT_SIZE) const;
     RM_STATUS set(const char* property, const std::string& text) const;
-    RM_STATUS set(const MalNode& property, const std::string& text) const;  // where the two failures differ
-    MalNode refresh() const;
-    MalNode require(bool condition, RM_STATUS failureStatus) const;  // a step that asks the service nothing
+    // Writes a property that find() has returned. A caller can so distinguish a missing property from a failed write.
+    RM_STATUS set(const MalNode& property, const std::string& text) const;
 
-    // The children of a type: their numbers, or the tags of the first so many.
+    // Makes the service read the properties of this node from the adapter again.
+    MalNode refresh() const;
+    // Returns this node, with `failureStatus` if the condition is false. An earlier failure keeps its status.
+    MalNode require(bool condition, RM_STATUS failureStatus) const;
+
+    // List the child nodes of a type: their numbers, or the tags of the first `maxCount`.
     RM_STATUS listChildNumbers(const char* type, std::vector<uint32_t>& numbers) const;
     RM_STATUS listChildTags(const char* type, std::vector<int32_t>& tags, size_t maxCount = MAL_MAX_INSTANCES) const;
 
@@ -41,8 +46,9 @@ private:
 enum MalFunctionKind { MAL_PORT_CONFIGURATIONS = 0, MAL_NIC_FUNCTIONS = 1, MAL_ISCSI_FUNCTIONS = 2, MAL_LOGICAL = 3 };
 enum MalTargetPart { MAL_TARGET_PORTALS = 0, MAL_SESSIONS = 1, MAL_LUNS = 2 };
 
-// The tags of all nodes of a type. count is the room, at least MAL_MAX_INSTANCES (else 29), then how many there are.
-// 21 for an unknown kind or part.
+// These functions list the tags of all nodes of a type. `count` is the capacity of `tags` before the call, and the
+// number of tags afterwards. They return RM_STATUS_ERROR_SMALL_BUFFER if the capacity is less than MAL_MAX_INSTANCES,
+// and RM_STATUS_ERROR_PARAM_VALUE if `kind` (a MalFunctionKind) or `part` (a MalTargetPart) is unknown.
 RM_API RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags);
 RM_API RM_STATUS MAL_EnumerateHbas(int32_t parent, int kind, uint32_t* count, uint32_t* tags);
 RM_API RM_STATUS MAL_EnumerateTargets(int32_t initiator, uint32_t* count, uint32_t* tags);
@@ -55,5 +61,6 @@ RM_API RM_STATUS MAL_EnumerateProtocols(int32_t profile, uint32_t* count, uint32
 RM_API RM_STATUS MAL_EnumeratePMPorts(int32_t controller, const char* profile, uint32_t* count, uint32_t* tags);
 RM_API RM_STATUS MAL_EnumeratePMPortFunctions(int32_t profilePort, uint32_t* count, uint32_t* tags);
 
-// The number in the name of a child. 21: no child of the type has the tag.
+// Finds the number of a child node: 4, for example, for the node "LUN4". Returns RM_STATUS_ERROR_PARAM_VALUE if no
+// child node of this type has the tag.
 RM_API RM_STATUS MAL_TagToInstance(int32_t parent, const char* type, int32_t tag, int32_t* instance);

@@ -9,9 +9,9 @@
 RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent)
 {
     constexpr char SEPARATORS[] = "/\\";
-    constexpr size_t SHORTEST = 3;
+    constexpr size_t MIN_LENGTH = 3;
     *tag = *parent = MAL_ROOT;
-    if (!path || strlen(path) < SHORTEST || !strchr(SEPARATORS, path[0]))
+    if (!path || strlen(path) < MIN_LENGTH || !strchr(SEPARATORS, path[0]))
         return RM_STATUS_ERROR_INVALID_ARG;
     const std::vector<std::string> names = malSplit(path, SEPARATORS);
     if (names.empty())
@@ -26,7 +26,7 @@ RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent)
     return RM_STATUS_OK;
 }
 
-static void tell(int32_t* serviceStatus, int32_t code)
+static void storeServiceStatus(int32_t* serviceStatus, int32_t code)
 {
     if (serviceStatus)
         *serviceStatus = code;
@@ -34,17 +34,18 @@ static void tell(int32_t* serviceStatus, int32_t code)
 
 // ---- Properties
 
-static RM_STATUS withLastCode(RM_STATUS status, int32_t* serviceStatus)
+// Returns `status` unchanged.
+static RM_STATUS storeLastCodeIfFailed(RM_STATUS status, int32_t* serviceStatus)
 {
     if (status != RM_STATUS_OK)
         if (const MalLastStatus last = readMalLastStatus(); last.fetchStatus == MAL_SUCCESS)
-            tell(serviceStatus, last.code);
+            storeServiceStatus(serviceStatus, last.code);
     return status;
 }
 
 RM_STATUS MAL_GetPropValFromPath(const char* path, char* value, uint32_t* valueSize, int32_t* serviceStatus)
 {
-    tell(serviceStatus, MAL_SUCCESS);
+    storeServiceStatus(serviceStatus, MAL_SUCCESS);
     if (!path || !value || !valueSize || *valueSize == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t property = 0, parent = 0;
@@ -52,26 +53,26 @@ RM_STATUS MAL_GetPropValFromPath(const char* path, char* value, uint32_t* valueS
         return failed;
     char text[MAL_TEXT_SIZE] = "";
     if (const RM_STATUS failed = MAL_get_property_val(parent, property, text, sizeof text))
-        return withLastCode(failed, serviceStatus);
+        return storeLastCodeIfFailed(failed, serviceStatus);
 
-    const std::string read = malFieldText(text);
-    if (read.size() >= *valueSize) {
-        *valueSize = uint32_t(read.size() + 1);
+    const std::string content = malFieldText(text);
+    if (content.size() >= *valueSize) {
+        *valueSize = uint32_t(content.size() + 1);
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    strcpy(value, read.c_str());
+    strcpy(value, content.c_str());
     return RM_STATUS_OK;
 }
 
 RM_STATUS MAL_SetPropValFromPath(const char* path, const char* value, uint32_t length, int32_t* serviceStatus)
 {
-    tell(serviceStatus, MAL_SUCCESS);
+    storeServiceStatus(serviceStatus, MAL_SUCCESS);
     if (!path || !value || length == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t property = 0, parent = 0;
     if (const RM_STATUS failed = _GetDizaTagFromPath(path, &property, &parent))
         return failed;
-    return withLastCode(MAL_set_property_val(parent, property, value, length), serviceStatus);
+    return storeLastCodeIfFailed(MAL_set_property_val(parent, property, value, length), serviceStatus);
 }
 
 // ---- Actions
@@ -82,6 +83,7 @@ struct Argument {
 };
 }  // namespace
 
+// Returns false if a text is not of the form "name=value", or if there are too many.
 static bool splitArguments(uint32_t count, const char* const* texts, std::vector<Argument>& arguments)
 {
     if (count > MAL_MAX_PARAMETERS || (count && !texts))
@@ -95,16 +97,17 @@ static bool splitArguments(uint32_t count, const char* const* texts, std::vector
     return true;
 }
 
+// Puts the arguments into the order that the action expects. Returns false if a required argument is missing.
 static bool fillSlots(const MalActionDescription& action, const std::vector<Argument>& arguments, MalArguments& slots)
 {
     if (arguments.size() > action.count)
         return false;
     for (uint32_t i = 0; i < std::min(action.count, MAL_MAX_PARAMETERS); ++i) {
         const std::string name = malFieldText(action.parameters[i].name);
-        const auto given =
-            std::ranges::find_if(arguments, [&](const Argument& argument) { return malIsOneOf(argument.name, {name}); });
-        if (given != arguments.end())
-            slots[i] = given->value;
+        const auto match = std::ranges::find_if(
+            arguments, [&](const Argument& argument) { return malIsOneOf(argument.name, {name}); });
+        if (match != arguments.end())
+            slots[i] = match->value;
         else if (action.parameters[i].required)
             return false;
     }
@@ -113,7 +116,7 @@ static bool fillSlots(const MalActionDescription& action, const std::vector<Argu
 
 RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* const* parameters, int32_t* serviceStatus)
 {
-    tell(serviceStatus, MAL_SUCCESS);
+    storeServiceStatus(serviceStatus, MAL_SUCCESS);
     int32_t action = 0, parent = 0;
     if (const RM_STATUS failed = _GetDizaTagFromPath(path, &action, &parent))
         return failed;
@@ -128,6 +131,6 @@ RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* con
         return RM_STATUS_ERROR_INVALID_ARG;
 
     const RM_STATUS status = MalAction(parent, action).run(slots, {.rawStatus = true});
-    tell(serviceStatus, int32_t(status));
+    storeServiceStatus(serviceStatus, int32_t(status));
     return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }

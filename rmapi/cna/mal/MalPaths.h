@@ -1,16 +1,21 @@
-// Any property or action of the service's tree, by its path from the root: names behind "/" or "\".
+// Accesses any property or action of the management service by its path, for example "/Bandcore1/SerialNumber". A
+// backslash also separates names.
 //
-// 4 for a malformed path or argument, 27 for a path that leads nowhere. serviceStatus is 0 unless the service refused
-// the access itself.
+// The functions return RM_STATUS_ERROR_INVALID_ARG if the path or another parameter is malformed, and
+// RM_STATUS_ERROR_TARGET_NOT_FOUND if the path does not exist. `serviceStatus` can be null. It receives the service's
+// own code if the service refuses the access, and else 0.
 #pragma once
 
 #include "RmTypes.h"
 
-// room: with 7 the size that is needed, the text's end included.
+// Reads a property. `valueSize` is the buffer size. Returns RM_STATUS_ERROR_MORE_DATA if the buffer is too small;
+// `valueSize` is then the required size, with the final zero.
 RM_API RM_STATUS MAL_GetPropValFromPath(const char* path, char* value, uint32_t* valueSize, int32_t* serviceStatus);
 RM_API RM_STATUS MAL_SetPropValFromPath(const char* path, const char* value, uint32_t length, int32_t* serviceStatus);
-// Parameters are "name=value", in any order; names that the action does not know are passed over.
+// Runs an action. Each parameter is a text "name=value", in any order. Parameters that the action does not have are
+// ignored.
 RM_API RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* const* parameters,
                                       int32_t* serviceStatus);
 
+// Finds the tag of the node, property or action at the end of a path, and the tag of its parent.
 RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent);

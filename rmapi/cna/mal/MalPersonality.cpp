@@ -5,11 +5,12 @@
 
 // ---- Personalities
 
-static MalNode personalityOf(int32_t controller)
+static MalNode findPersonalityNode(int32_t controller)
 {
     return MalNode(controller) / "Personality";
 }
 
+// Writes zeros behind the name. A name that fills the field has no final zero.
 template <size_t N>
 static void fillName(char (&field)[N], std::string_view name)
 {
@@ -19,19 +20,21 @@ static void fillName(char (&field)[N], std::string_view name)
 
 RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* personalities)
 {
-    constexpr int32_t AVAILABLE_UNREADABLE = 176, CONFIGURED_UNREADABLE = 177;
+    // codes of the service
+    constexpr int32_t AVAILABLE_NOT_READABLE = 176, CONFIGURED_NOT_READABLE = 177;
     if (!personalities)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const MalNode node = personalityOf(controller);
+    const MalNode node = findPersonalityNode(controller);
     if (node.status())
         return node.status();
     struct {
-        char CurrentPersonality[MAL_TEXT_SIZE], AvailablePersonalities[MAL_TEXT_SIZE], ConfiguredPersonality[MAL_TEXT_SIZE];
+        char CurrentPersonality[MAL_TEXT_SIZE], AvailablePersonalities[MAL_TEXT_SIZE],
+            ConfiguredPersonality[MAL_TEXT_SIZE];
     } texts;
     if (const RM_STATUS failed = readGroup(
             node, {{MAL_TEXTS, {ROWS(&texts, CurrentPersonality, AvailablePersonalities, ConfiguredPersonality)}}}))
-        return MalFailureRule{.codes = {{AVAILABLE_UNREADABLE, RM_STATUS_ERROR_AVAILABLE_PERSONALITIES},
-                                        {CONFIGURED_UNREADABLE, RM_STATUS_ERROR_CONFIGURED_PERSONALITY}},
+        return MalFailureRule{.codes = {{AVAILABLE_NOT_READABLE, RM_STATUS_ERROR_AVAILABLE_PERSONALITIES},
+                                        {CONFIGURED_NOT_READABLE, RM_STATUS_ERROR_CONFIGURED_PERSONALITY}},
                               .fallbackStatus = RM_STATUS_ERROR_MAL}
             .apply(failed);
 
@@ -46,10 +49,10 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
 
 RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name)
 {
-    constexpr int32_t INVALID_VALUE = 6, UNKNOWN_PERSONALITY = 151;
+    constexpr int32_t INVALID_VALUE = 6, UNKNOWN_PERSONALITY = 151;  // codes of the service
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return MalAction(personalityOf(controller), "SetPersonality")
+    return MalAction(findPersonalityNode(controller), "SetPersonality")
         .run({name}, {.codes = {{MAL_SUCCESS, RM_STATUS_OK},
                                 {INVALID_VALUE, RM_STATUS_ERROR_PERSONALITY},
                                 {UNKNOWN_PERSONALITY, RM_STATUS_ERROR_PERSONALITY}},
@@ -58,14 +61,14 @@ RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name)
 
 // ---- Link configurations
 
-static MalNode linkConfigsOf(int32_t controller)
+static MalNode findLinkConfigsNode(int32_t controller)
 {
     return MalNode(controller) / "LinkReconfiguration";
 }
 
 RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* info)
 {
-    const MalNode node = linkConfigsOf(controller);
+    const MalNode node = findLinkConfigsNode(controller);
     std::vector<int32_t> tags;
     if (const RM_STATUS failed = node.listChildTags("LinkConfig", tags, MAL_MAX_LINK_CONFIGS))
         return failed;
@@ -85,6 +88,7 @@ RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* i
 
 RM_STATUS MAL_SetPortLinkReConfigInfo(int32_t controller, uint32_t id, uint8_t factoryDefaults)
 {
-    return MalAction(linkConfigsOf(controller), factoryDefaults ? "SetLinkConfigFactoryDefaults" : "SetLinkConfigID")
+    return MalAction(findLinkConfigsNode(controller),
+                     factoryDefaults ? "SetLinkConfigFactoryDefaults" : "SetLinkConfigID")
         .run({int32_t(id)});
 }

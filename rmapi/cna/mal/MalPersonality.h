@@ -1,4 +1,5 @@
-// What a controller is to be after the next reboot: its personality, and how its ports are linked.
+// The personality of a controller, and the configuration of its links. A personality selects the protocols that the
+// controller offers. Changes take effect at the next reboot.
 #pragma once
 
 #include "RmTypes.h"
@@ -6,7 +7,8 @@
 constexpr uint32_t MAL_MAX_PERSONALITIES = 48;
 constexpr uint32_t MAL_MAX_LINK_CONFIGS = 32;
 
-struct PersonalityProp {  // a name that fills its field is not ended
+// The names have no final zero if they fill their fields.
+struct PersonalityProp {
     char current[20];
     char configured[20];
     uint32_t count;
@@ -21,11 +23,15 @@ struct MalLinkConfigEntry {
 struct MalLinkReconfigInfo {
     uint32_t ActiveLinkConfigID;
     uint32_t ConfiguredLinkConfigID;
-    uint32_t count;  // of the entries whose id is not 0
+    uint32_t count;  // number of entries whose linkConfigID is not 0
     MalLinkConfigEntry entries[MAL_MAX_LINK_CONFIGS];
 };
 
-RM_API RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* personalities);  // 311, 312
-RM_API RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name);                 // 320
+// Returns RM_STATUS_ERROR_AVAILABLE_PERSONALITIES or RM_STATUS_ERROR_CONFIGURED_PERSONALITY if the service cannot read
+// this part from the controller.
+RM_API RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* personalities);
+// Returns RM_STATUS_ERROR_PERSONALITY if the controller does not support the personality.
+RM_API RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name);
 RM_API RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* info);
+// Selects a configuration by its linkConfigID. If `factoryDefaults` is not 0, resets to the factory defaults instead.
 RM_API RM_STATUS MAL_SetPortLinkReConfigInfo(int32_t controller, uint32_t id, uint8_t factoryDefaults);

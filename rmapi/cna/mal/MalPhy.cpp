@@ -3,7 +3,7 @@
 #include "rmapi/cna/mal/MalActions.h"
 #include "rmapi/cna/mal/MalRows.h"
 
-static MalNode phyOf(int32_t port)
+static MalNode findPhyNode(int32_t port)
 {
     return MalNode(port) / "BaseT10G";
 }
@@ -11,7 +11,7 @@ static MalNode phyOf(int32_t port)
 RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* all)
 {
     return readGroup(
-        phyOf(port),
+        findPhyNode(port),
         {{MAL_INTEGERS,
           {ROWS(all, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
                 AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low, Temperature)}},
@@ -22,14 +22,15 @@ RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* all)
 
 RM_STATUS MAL_10GBaseT_GetStatistics(int32_t port, Mal10GBaseTStatistics* all)
 {
-    return readGroup(phyOf(port), {{MAL_INTEGERS, {ROWS(all, PHYFrameCounter)}, MAL_IGNORE_FAILURE},
-                                   {MAL_INTEGERS,
-                                    {ROWS(all, MDIPLLEventCounter), {"10GEMIEventCounter", all->EMI10GEventCounter}}}});
+    return readGroup(
+        findPhyNode(port),
+        {{MAL_INTEGERS, {ROWS(all, PHYFrameCounter)}, MAL_IGNORE_FAILURE},
+         {MAL_INTEGERS, {ROWS(all, MDIPLLEventCounter), {"10GEMIEventCounter", all->EMI10GEventCounter}}}});
 }
 
 RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port)
 {
-    const MalNode phy = phyOf(port);
+    const MalNode phy = findPhyNode(port);
     int32_t supported = MAL_STATE_UNKNOWN;
     readGroup(phy, {{MAL_FLAGS, {{"IsClearCountersSupported", supported}}}});
     if (supported == MAL_DISABLED)
@@ -39,27 +40,27 @@ RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port)
 
 RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t port, int nvp)
 {
-    return phyOf(port).set("NVPValue", std::to_string(nvp));
+    return findPhyNode(port).set("NVPValue", std::to_string(nvp));
 }
 
 RM_STATUS MAL_10GBaseT_SelfTest(int32_t port)
 {
-    return MalAction(phyOf(port), "SelfTest").run();
+    return MalAction(findPhyNode(port), "SelfTest").run();
 }
 
 RM_STATUS MAL_10GBaseT_GetSelfTestResult(int32_t port, uint32_t* result)
 {
-    return readGroup(phyOf(port), {{MAL_INTEGERS, {{"SelfTestResult", *result}}}});
+    return readGroup(findPhyNode(port), {{MAL_INTEGERS, {{"SelfTestResult", *result}}}});
 }
 
 RM_STATUS MAL_10GBaseT_RunTDR(int32_t port)
 {
-    return MalAction(phyOf(port), "RunTDR").run();
+    return MalAction(findPhyNode(port), "RunTDR").run();
 }
 
 RM_STATUS MAL_10GBaseT_GetTDRResult(int32_t port, Mal10GBaseTTdrResult* result)
 {
-    return readGroup(phyOf(port),
+    return readGroup(findPhyNode(port),
                      {{MAL_INTEGERS,
                        {ROWS(result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
                              PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)}}});

@@ -1,9 +1,11 @@
-// The 10GBASE-T interface of a port, by the tag of the port's configuration node.
+// The 10GBASE-T interface of a port, which connects twisted-pair cables. `port` is the tag of the port, as
+// MAL_EnumerateHbas() lists it.
 #pragma once
 
 #include "RmTypes.h"
 
-struct Mal10GBaseTDiagStatus {  // from the lowest bit on
+// The first member is the lowest bit.
+struct Mal10GBaseTDiagStatus {
     uint32_t LinkPartnerAutoNegAbility : 1;
     uint32_t reserved4 : 1;
     uint32_t LinkState : 1;
@@ -43,19 +45,20 @@ struct Mal10GBaseTAttributes {
     uint32_t PairBSNR;
     uint32_t PairCSNR;
     uint32_t PairDSNR;
-    uint32_t NVPValue;  // nominal velocity of propagation in the cable
+    uint32_t NVPValue;  // nominal velocity of propagation: the speed of signals in the cable
     uint32_t PhyLinkDownReason;
 };
 static_assert(sizeof(Mal10GBaseTAttributes) == 18 * 4);
 
 struct Mal10GBaseTStatistics {
     uint32_t MDIPLLEventCounter;
-    uint32_t MDI10GLinkupTimeCounter;  // left alone
+    uint32_t MDI10GLinkupTimeCounter;  // not read; keeps its value
     uint32_t EMI10GEventCounter;
     uint64_t PHYFrameCounter;
-    uint32_t MDICRC8Counter;  // left alone
+    uint32_t MDICRC8Counter;  // not read; keeps its value
 };
 
+// The result of the cable test. TDR (time-domain reflectometry) finds faults by the reflections of a signal.
 struct Mal10GBaseTTdrResult {
     uint32_t PairAResult;
     uint32_t PairBResult;
@@ -70,9 +73,10 @@ struct Mal10GBaseTTdrResult {
 
 RM_API RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* attributes);
 RM_API RM_STATUS MAL_10GBaseT_GetStatistics(int32_t port, Mal10GBaseTStatistics* statistics);
-RM_API RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port);  // 14: its firmware cannot
+// Returns RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware cannot clear the counters.
+RM_API RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port);
 RM_API RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t port, int nvp);
 RM_API RM_STATUS MAL_10GBaseT_SelfTest(int32_t port);
 RM_API RM_STATUS MAL_10GBaseT_GetSelfTestResult(int32_t port, uint32_t* result);
-RM_API RM_STATUS MAL_10GBaseT_RunTDR(int32_t port);  // the test of the cable
+RM_API RM_STATUS MAL_10GBaseT_RunTDR(int32_t port);
 RM_API RM_STATUS MAL_10GBaseT_GetTDRResult(int32_t port, Mal10GBaseTTdrResult* result);

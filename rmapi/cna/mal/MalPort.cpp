@@ -7,12 +7,12 @@
 
 RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortProperties* all)
 {
-    return readGroup(
-        MalNode(port),
-        {{MAL_TEXTS, {ROWS(all, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)}, MAL_IGNORE_FAILURE},
-         {MAL_FLAGS, {ROWS(all, PortState, BeaconState)}, MAL_IGNORE_FAILURE},
-         {MAL_INTEGERS, {ROWS(all, PortNumber)}, MAL_IGNORE_FAILURE},
-         {MAL_HEX, {ROWS(all, PHYType)}, MAL_IGNORE_FAILURE}});
+    return readGroup(MalNode(port), {{MAL_TEXTS,
+                                      {ROWS(all, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)},
+                                      MAL_IGNORE_FAILURE},
+                                     {MAL_FLAGS, {ROWS(all, PortState, BeaconState)}, MAL_IGNORE_FAILURE},
+                                     {MAL_INTEGERS, {ROWS(all, PortNumber)}, MAL_IGNORE_FAILURE},
+                                     {MAL_HEX, {ROWS(all, PHYType)}, MAL_IGNORE_FAILURE}});
 }
 
 RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MAL_TRANSCEIVER_WORDS])
@@ -51,7 +51,8 @@ RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT_SIZE], int32
 
 RM_STATUS MAL_SetPortPhysicalProperties(int32_t tag, const MAL_PortSettings* settings)
 {
-    constexpr int32_t BEACON_SECONDS = 60, BEACON_ACTIVE = 236;
+    constexpr int32_t BEACON_SECONDS = 60;
+    constexpr int32_t OTHER_BEACON_ACTIVE = 236;  // a code of the service
     const MalNode port(tag);
     if (settings->PortState == MAL_ENABLED || settings->PortState == MAL_DISABLED)
         if (const RM_STATUS failed = writeFlags(port, MAL_ENABLED_DISABLED, {ROWS(settings, PortState)}))
@@ -59,8 +60,8 @@ RM_STATUS MAL_SetPortPhysicalProperties(int32_t tag, const MAL_PortSettings* set
 
     if (settings->Beacon == MAL_ENABLED)
         return MalAction(port, "Beacon")
-            .run({BEACON_SECONDS, "0", "Enabled"},
-                 {.codes = {{BEACON_ACTIVE, RM_STATUS_ERROR_BEACON_ONE_PORT}}, .fallbackStatus = RM_STATUS_ERROR_MAL});
+            .run({BEACON_SECONDS, "0", "Enabled"}, {.codes = {{OTHER_BEACON_ACTIVE, RM_STATUS_ERROR_BEACON_ONE_PORT}},
+                                                    .fallbackStatus = RM_STATUS_ERROR_MAL});
     if (settings->Beacon == MAL_DISABLED)
         return MalAction(port, "Beacon").run({"0", "0", "Disabled"});
     return RM_STATUS_OK;
@@ -73,7 +74,8 @@ static constexpr struct {
     const char* name;
 } SPEED_MODES[] = {{PHY_SPEED_DEFAULT, "Default"}, {PHY_SPEED_AUTO, "Auto-Negotiate"}, {PHY_SPEED_FORCE, "Force"}};
 
-static const MalFailureRule SPEED_REFUSALS = {.codes = {{6, RM_STATUS_ERROR_PHY_VALUES},
+// The codes are the service's. The failed action with code 240 counts as a success.
+static const MalFailureRule SPEED_FAILURES = {.codes = {{6, RM_STATUS_ERROR_PHY_VALUES},
                                                         {7, RM_STATUS_ERROR_PHY_VALUES},
                                                         {222, RM_STATUS_ERROR_SET_PORT_SPEED},
                                                         {223, RM_STATUS_ERROR_PHY_VALUES},
@@ -110,7 +112,7 @@ RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode,
         if (known.mode == mode)
             return action.run({argumentIfGiven(speed && *speed, speed), known.name,
                                argumentIfGiven(cableLength >= 0, int32_t{cableLength})},
-                              SPEED_REFUSALS);
+                              SPEED_FAILURES);
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
@@ -142,7 +144,8 @@ RM_STATUS MAL_SetVNTagState(int32_t port, int32_t enable)
         return failed;
     if (const RM_STATUS failed = MalNode(port).set("VNTagState", MAL_ENABLED_DISABLED.wordFor(enable)))
         return failed;
-    return enabled == (enable != 0) ? RM_STATUS_OK : RM_STATUS_ERROR_REBOOT_REQUIRED;
+    const bool wasAlreadySet = enabled == (enable != 0);
+    return wasAlreadySet ? RM_STATUS_OK : RM_STATUS_ERROR_REBOOT_REQUIRED;
 }
 
 RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char* configuration)
@@ -156,10 +159,10 @@ RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char
         const MalNode profile = port.findInstance(PROFILE, number);
         if (profile.status())
             continue;
-        int32_t itsFunction = 0;
-        if (const RM_STATUS failed = readGroup(profile, {{MAL_INTEGERS, {{"FunctionNumber", itsFunction}}}}))
+        int32_t profileFunction = 0;
+        if (const RM_STATUS failed = readGroup(profile, {{MAL_INTEGERS, {{"FunctionNumber", profileFunction}}}}))
             return failed;
-        if (itsFunction == function)
+        if (profileFunction == function)
             return MalAction(profile, "ConfigureProvisionInfo").run({configuration}, MAL_STATUS_FROM_LAST_CODE);
     }
     return numbers.empty() ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_MAL;

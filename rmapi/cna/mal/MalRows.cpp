@@ -5,11 +5,12 @@
 
 #include "common/Bytes.h"
 
-// ---- From a text to a member
+// ---- Store a text in a member
 
 static void storeNumber(const MalRow& row, uint64_t number)
 {
-    ByteWriter(row.field, row.width).bytes(&number, std::min(row.width, sizeof number));  // the low end comes first
+    ByteWriter(row.field, row.width)
+        .bytes(&number, std::min(row.width, sizeof number));  // little-endian, so the low bytes come first
 }
 
 static void storeText(const MalRow& row, std::string_view text)
@@ -17,7 +18,7 @@ static void storeText(const MalRow& row, std::string_view text)
     ByteWriter(row.field, row.width).text(text, std::min(row.width, text.size() + 1));
 }
 
-static MalState flagIn(const std::string& text)
+static MalState parseFlag(const std::string& text)
 {
     if (malIsOneOf(text, {"yes", "enabled", "true", "CEE"}))
         return MAL_ENABLED;
@@ -32,21 +33,21 @@ static void storeHex(const MalRow& row, const std::string& text)
         storeNumber(row, number);
 }
 
-static uint64_t integerIn(std::string_view name, const std::string& text)
+static uint64_t parseInteger(std::string_view name, const std::string& text)
 {
     constexpr uint64_t NO_TIME_OUT = 0x0FFFFFFF;
-    if (text.starts_with("N/"))
+    if (text.starts_with("N/"))  // "N/A"
         return name == "ETO" || name == "DefaultETO" ? NO_TIME_OUT : 0;
-    return strtoull(text.c_str(), nullptr, 10);  // takes a sign, and all 64 bits of a counter
+    return strtoull(text.c_str(), nullptr, 10);  // accepts negative numbers, and counters with 64 bits
 }
 
 static void storeIpv4(const MalRow& row, const std::string& text)
 {
     const std::vector<std::string> parts = malSplit(text, ".");
-    const bool whole = parts.size() >= MAL_IPV4_BYTES && text[0] >= '0' && text[0] <= '9';
+    const bool isAddress = parts.size() >= MAL_IPV4_BYTES && text[0] >= '0' && text[0] <= '9';
     ByteWriter out(row.field, row.width);
     for (size_t i = 0; i < MAL_IPV4_BYTES; ++i)
-        out.u8(whole ? uint8_t(strtoul(parts[i].c_str(), nullptr, 10)) : 0);
+        out.u8(isAddress ? uint8_t(strtoul(parts[i].c_str(), nullptr, 10)) : 0);
 }
 
 static void storeIpv6(const MalRow& row, const std::string& text)
@@ -74,13 +75,13 @@ static RM_STATUS store(MalPropertyKind kind, const MalRow& row, const std::strin
 {
     switch (kind) {
         case MAL_FLAGS:
-            storeNumber(row, flagIn(text));
+            storeNumber(row, parseFlag(text));
             break;
         case MAL_HEX:
             storeHex(row, text);
             break;
         case MAL_INTEGERS:
-            storeNumber(row, integerIn(row.name, text));
+            storeNumber(row, parseInteger(row.name, text));
             break;
         case MAL_IPV4S:
             storeIpv4(row, text);
@@ -99,17 +100,17 @@ static RM_STATUS store(MalPropertyKind kind, const MalRow& row, const std::strin
 
 // ---- Properties that cannot be read
 
-// Texts that not every adapter has.
+// Some adapters do not have these properties. The member then receives the default text.
 static constexpr struct {
     std::string_view name;
-    const char* word;
-} STAND_INS[] = {{"LogicalLinkStatus", "n/a"},
-                 {"LUNSize", MAL_NOT_AVAILABLE},
-                 {"BlockSize", MAL_NOT_AVAILABLE},
-                 {"PortSpeed", MAL_NOT_AVAILABLE},
-                 {"PortMaxSpeed", MAL_NOT_AVAILABLE}};
+    const char* text;
+} DEFAULT_TEXTS[] = {{"LogicalLinkStatus", "n/a"},
+                     {"LUNSize", MAL_NOT_AVAILABLE},
+                     {"BlockSize", MAL_NOT_AVAILABLE},
+                     {"PortSpeed", MAL_NOT_AVAILABLE},
+                     {"PortMaxSpeed", MAL_NOT_AVAILABLE}};
 
-// True when the failure counts.
+// Stores the value for a property that cannot be read. Returns true if the list must report the failure.
 static bool storeDefault(MalPropertyKind kind, const MalRow& row)
 {
     switch (kind) {
@@ -119,9 +120,9 @@ static bool storeDefault(MalPropertyKind kind, const MalRow& row)
             copyText(static_cast<MAL_Ipv6Address*>(row.field)->text, MAL_NOT_AVAILABLE);
             return true;
         case MAL_TEXTS:
-            for (const auto& standIn : STAND_INS)
-                if (standIn.name == row.name) {
-                    storeText(row, standIn.word);
+            for (const auto& defaultText : DEFAULT_TEXTS)
+                if (defaultText.name == row.name) {
+                    storeText(row, defaultText.text);
                     return false;
                 }
             storeText(row, "");
@@ -136,7 +137,7 @@ static bool storeDefault(MalPropertyKind kind, const MalRow& row)
 
 RM_STATUS readRows(const MalNode& node, MalPropertyKind kind, std::span<const MalRow> rows)
 {
-    RM_STATUS last = RM_STATUS_OK;
+    RM_STATUS lastFailure = RM_STATUS_OK;
     std::string text;
     for (const MalRow& row : rows) {
         if (kind == MAL_FLAGS)
@@ -148,13 +149,13 @@ RM_STATUS readRows(const MalNode& node, MalPropertyKind kind, std::span<const Ma
         } else if (status == RM_STATUS_ERROR_HBA_BUSY && kind != MAL_MACS) {
             return status;
         } else if (storeDefault(kind, row)) {
-            last = status;
+            lastFailure = status;
         }
     }
-    return last;
+    return lastFailure;
 }
 
-static void fallBack(const MalRowList& list)
+static void storeFallback(const MalRowList& list)
 {
     for (const MalRow& row : list.rows) {
         if (list.fallback == MAL_FILL_WITH_ONES)
@@ -166,18 +167,19 @@ static void fallBack(const MalRowList& list)
 
 RM_STATUS readLists(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
-    RM_STATUS remembered = RM_STATUS_OK;
+    RM_STATUS firstFailure = RM_STATUS_OK;
     for (const MalRowList& list : lists) {
         const RM_STATUS status = readRows(node, list.kind, list.rows);
         if (status == RM_STATUS_OK)
             continue;
-        if (list.failurePolicy == MAL_STOP_ON_FAILURE || (list.failurePolicy == MAL_STOP_IF_BUSY && status == RM_STATUS_ERROR_HBA_BUSY))
+        if (list.failurePolicy == MAL_STOP_ON_FAILURE ||
+            (list.failurePolicy == MAL_STOP_IF_BUSY && status == RM_STATUS_ERROR_HBA_BUSY))
             return status;
-        fallBack(list);
-        if (list.failurePolicy == MAL_RETURN_FIRST_FAILURE && !remembered)
-            remembered = status;
+        storeFallback(list);
+        if (list.failurePolicy == MAL_RETURN_FIRST_FAILURE && !firstFailure)
+            firstFailure = status;
     }
-    return remembered;
+    return firstFailure;
 }
 
 RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalRowList> lists)
@@ -185,7 +187,8 @@ RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalRowList> lists
     return node.status() ? node.status() : readLists(node, lists);
 }
 
-static RM_STATUS readItems(int32_t node, MalPropertyKind kind, size_t width, uint32_t count, const MAL_PropertyItem* items)
+static RM_STATUS readItems(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
+                           const MAL_PropertyItem* items)
 {
     std::vector<MalRow> rows;
     for (const MAL_PropertyItem& item : std::span(items, count))

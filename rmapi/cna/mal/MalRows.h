@@ -1,5 +1,8 @@
-// Properties as rows: a name and the member that it fills, whose width comes from its type. Rows of one kind form a
-// list, which also says what its failure does; a group is a node and its lists.
+// Reads the properties of a node into the members of a record.
+//
+// Each row names a property and the member that receives its value. Rows with the same kind of values form a list. A
+// list also says what happens if one of its properties cannot be read. For example, this reads the text "Status" and
+// three numbers:
 //
 //     return readGroup(MalNode(session) / "Connection0",
 //                      {{MAL_TEXTS, {ROWS(connection, Status)}, MAL_IGNORE},
@@ -12,10 +15,11 @@
 #include "rmapi/cna/mal/MalNodes.h"
 #include "rmapi/cna/mal/MalTexts.h"
 
-// A flag as it is read (never MAL_UNCHANGED) or to be written (never MAL_STATE_UNKNOWN).
+// The value of a flag. MAL_STATE_UNKNOWN only occurs when a flag is read, and MAL_UNCHANGED only when it is written.
 enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN = 2, MAL_UNCHANGED = -1 };
 
-// Rows for up to 24 members that are named as their properties. Each scan of the preprocessor unfolds one more.
+// Makes rows for up to 24 members of a record. Each member has the same name as its property. The macros below only
+// exist because the preprocessor has no recursion: each MAL_SAME makes the preprocessor expand one more row.
 // clang-format off
 #define ROWS(record, ...) MAL_SCAN(MAL_SCAN(MAL_SCAN(MAL_SCAN(MAL_ROWS(record, __VA_ARGS__)))))
 #define MAL_ROWS(record, member, ...) \
@@ -28,16 +32,18 @@ enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN =
 
 // ---- Reading
 
-// What a member gets when its property cannot be read stands behind each. A busy adapter ends a list; another failure
-// lets it go on, and the last one is its status.
+// The kinds of values. The comments say which value a member receives if its property cannot be read.
+//
+// If the adapter is busy, the rest of the list is not read. After other failures, reading continues, and the list
+// returns the last failure.
 enum MalPropertyKind {
-    MAL_FLAGS,     // MAL_STATE_UNKNOWN, and no failure
+    MAL_FLAGS,     // MAL_STATE_UNKNOWN; this is not a failure
     MAL_HEX,       // 0
     MAL_INTEGERS,  // 0
     MAL_IPV4S,     // 0.0.0.0
-    MAL_IPV6S,     // the text MAL_NOT_AVAILABLE
-    MAL_MACS,      // zeros, and no failure for "MACAddress"; busy is a failure like others
-    MAL_TEXTS,     // empty; a few have a word of their own, and no failure
+    MAL_IPV6S,     // the text MAL_NOT_AVAILABLE; the bytes keep their values
+    MAL_MACS,      // zeros; not a failure for "MACAddress"; reading continues even if the adapter is busy
+    MAL_TEXTS,     // an empty text; some properties have a default text instead, which is not a failure
 };
 
 struct MalRow {
@@ -52,15 +58,21 @@ struct MalRow {
     size_t width;
 };
 
+// What happens if a list fails.
 enum MalFailurePolicy {
-    MAL_STOP_ON_FAILURE,       // the group ends with it
-    MAL_RETURN_FIRST_FAILURE,  // the group goes on, and ends with the first of these
+    MAL_STOP_ON_FAILURE,       // returns the failure; the next lists are not read
+    MAL_RETURN_FIRST_FAILURE,  // reads the next lists, and then returns the first failure of all lists with this policy
     MAL_IGNORE_FAILURE,
-    MAL_STOP_IF_BUSY,  // the group ends with a busy adapter, and ignores the rest
+    MAL_STOP_IF_BUSY,  // like MAL_STOP_ON_FAILURE if the adapter is busy; ignores other failures
 };
 
-// What all members of a list get when it fails and the group goes on.
-enum MalFallback { MAL_NO_FALLBACK, MAL_FILL_WITH_ONES, MAL_NOT_AVAILABLE_IF_EMPTY };
+// The values of all members of a list that has failed, if reading continues with the next list. They also replace the
+// values that have been read.
+enum MalFallback {
+    MAL_NO_FALLBACK,             // the members keep their values
+    MAL_FILL_WITH_ONES,          // all bits are set
+    MAL_NOT_AVAILABLE_IF_EMPTY,  // empty texts become MAL_NOT_AVAILABLE
+};
 
 struct MalRowList {
     MalPropertyKind kind;
@@ -69,13 +81,16 @@ struct MalRowList {
     MalFallback fallback = MAL_NO_FALLBACK;
 };
 
-// A node that was not found leaves the members alone in readGroup; in the other two each of its properties fails.
+// Reads several lists. If the node was not found, returns its status, and all members keep their values.
 RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalRowList> lists);
+// Like readGroup(), but if the node was not found, the members receive the values for unreadable properties.
 RM_STATUS readLists(const MalNode& node, std::initializer_list<MalRowList> lists);
+// Reads one list. If the node was not found, the members receive the values for unreadable properties.
 RM_STATUS readRows(const MalNode& node, MalPropertyKind kind, std::span<const MalRow> rows);
 
-// The same for programs outside, each with the properties of one node. Fields are as wide as their kind: 32 or 64
-// bits, 4 or 6 bytes, a MAL_Ipv6Address, a text of 256 bytes.
+// These functions read properties of one node for programs outside the library. `field` must have the size of the
+// value: 32 or 64 bits for numbers and flags, 4 bytes for IPv4 addresses, 6 for MAC addresses, a MAL_Ipv6Address, or
+// 256 bytes for texts.
 struct MAL_PropertyItem {
     const char* name;
     void* field;
@@ -94,6 +109,7 @@ RM_API RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL
 
 // ---- Writing
 
+// The two texts that the service expects for a flag.
 struct MalFlagWords {
     const char* yes;
     const char* no;
@@ -108,6 +124,7 @@ struct MalFlag {
     int32_t value;
 };
 
-// In their order, up to the first failure. A value that is neither 1, 0 nor the one for "unchanged" is 21.
+// Writes flags in this order, until one fails. Does not write a flag whose value is `unchanged`. Returns
+// RM_STATUS_ERROR_PARAM_VALUE if a value is neither MAL_ENABLED, MAL_DISABLED nor `unchanged`.
 RM_STATUS writeFlags(const MalNode& node, MalFlagWords words, std::initializer_list<MalFlag> flags,
                      std::optional<int32_t> unchanged = MAL_UNCHANGED);

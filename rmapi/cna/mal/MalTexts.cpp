@@ -38,16 +38,16 @@ uint32_t malParseLeadingHex(std::string_view text)
     return value;
 }
 
-// ---- From texts
+// ---- Parse texts
 
 RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length)
 {
     if (!bytes || !text || !length || *length > MAL_MAX_BYTE_ARRAY)
         return RM_STATUS_ERROR_INVALID_ARG;
     const std::string_view digits = text;
-    const size_t room = *length, needed = (digits.size() + 1) / 2;
+    const size_t capacity = *length, needed = (digits.size() + 1) / 2;
     *length = uint32_t(needed);
-    if (needed > room)
+    if (needed > capacity)
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; i < needed; ++i)
         bytes[i] = uint8_t(malParseLeadingHex(digits.substr(2 * i, 2)));
@@ -56,37 +56,37 @@ RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length)
 
 void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
 {
-    constexpr size_t SHORTEST = 3, GROUP_DIGITS = 4;
+    constexpr size_t MIN_LENGTH = 3, GROUP_DIGITS = 4;
     memset(bytes, 0, IPV6_BYTES);
-    if (strlen(text) < SHORTEST)
+    if (strlen(text) < MIN_LENGTH)
         return;
     text[strspn(text, "0123456789abcdefABCDEF:")] = '\0';
 
     const std::string_view address = text;
     const size_t colons = std::ranges::count(address, ':');
-    const size_t gap = address.find("::");
+    const size_t gap = address.find("::");  // stands for one or more groups of zeros
     if (gap == address.npos ? colons != IPV6_GROUPS - 1 : colons >= IPV6_GROUPS || address.rfind("::") != gap)
         return;
 
     std::vector<std::string> groups = malSplit(address, ":");
     if (std::ranges::any_of(groups, [](const std::string& group) { return group.size() > GROUP_DIGITS; }))
         return;
-    const size_t before = malSplit(address.substr(0, gap), ":").size();
-    groups.insert(groups.begin() + before, IPV6_GROUPS - groups.size(), "0");
+    const size_t groupsBeforeGap = malSplit(address.substr(0, gap), ":").size();
+    groups.insert(groups.begin() + groupsBeforeGap, IPV6_GROUPS - groups.size(), "0");
     for (size_t i = 0; i < IPV6_GROUPS; ++i)
         storeBe(bytes + 2 * i, uint16_t(malParseLeadingHex(groups[i])));
 }
 
 bool IsIpv4(const char* text)
 {
-    constexpr int DOTS = 3, LONGEST_RUN = 3;
-    int dots = 0, run = 0;
-    for (; text && *text && run <= LONGEST_RUN && dots <= DOTS; ++text) {
+    constexpr int DOTS = 3, MAX_DIGITS = 3;
+    int dots = 0, digits = 0;  // `digits` counts since the last dot
+    for (; text && *text && digits <= MAX_DIGITS && dots <= DOTS; ++text) {
         if (*text == '.') {
             ++dots;
-            run = 0;
+            digits = 0;
         } else if (*text >= '0' && *text <= '9') {
-            ++run;
+            ++digits;
         } else {
             return false;
         }
@@ -94,41 +94,41 @@ bool IsIpv4(const char* text)
     return dots == DOTS;
 }
 
-// ---- Marks
+// ---- Addresses with only zero bits or only one bits
 
-static bool allAre(uint8_t value, const uint8_t* bytes, size_t count)
+static bool areAllBytes(uint8_t value, const uint8_t* bytes, size_t count)
 {
     return std::all_of(bytes, bytes + count, [value](uint8_t byte) { return byte == value; });
 }
 
-static bool isNew(const uint8_t* bytes, size_t count)
+static bool isNeitherZerosNorOnes(const uint8_t* bytes, size_t count)
 {
-    return !allAre(0, bytes, count) && !allAre(0xFF, bytes, count);
+    return !areAllBytes(0, bytes, count) && !areAllBytes(0xFF, bytes, count);
 }
 
 bool isNewIpAddress(const uint8_t bytes[4])
 {
-    return isNew(bytes, MAL_IPV4_BYTES);
+    return isNeitherZerosNorOnes(bytes, MAL_IPV4_BYTES);
 }
 
 bool isNewIpv6Address(const uint8_t bytes[16])
 {
-    return isNew(bytes, IPV6_BYTES);
+    return isNeitherZerosNorOnes(bytes, IPV6_BYTES);
 }
 
 bool isNewMacAddress(const uint8_t bytes[6])
 {
-    return isNew(bytes, MAL_MAC_BYTES);
+    return isNeitherZerosNorOnes(bytes, MAL_MAC_BYTES);
 }
 
 bool isIpAddressAllZeros(const uint8_t bytes[4])
 {
-    return allAre(0, bytes, MAL_IPV4_BYTES);
+    return areAllBytes(0, bytes, MAL_IPV4_BYTES);
 }
 
 bool isIpv6AddressAllZeros(const uint8_t bytes[16])
 {
-    return allAre(0, bytes, IPV6_BYTES);
+    return areAllBytes(0, bytes, IPV6_BYTES);
 }
 
 bool isNewAddress(const MAL_IpAddress& address, uint8_t flags)
@@ -136,7 +136,7 @@ bool isNewAddress(const MAL_IpAddress& address, uint8_t flags)
     return flags & MAL_IPV6 ? isNewIpv6Address(address.v6.bytes) : isNewIpAddress(address.v4);
 }
 
-// ---- To texts
+// ---- Format texts
 
 std::string malIpv4Text(const uint8_t bytes[4])
 {

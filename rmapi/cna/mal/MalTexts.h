@@ -1,4 +1,4 @@
-// The service knows only texts: addresses and bytes to and from them.
+// Converts between texts and addresses, bytes or numbers. The management service transfers all values as texts.
 #pragma once
 
 #include <cstdlib>
@@ -15,7 +15,7 @@ struct MAL_Ipv6Address {
     char text[64];
 };
 
-// The record that holds one says in its flags which part counts.
+// An IPv4 or an IPv6 address. The flags of the enclosing record contain MAL_IPV6 if the address is `v6`.
 struct MAL_IpAddress {
     uint8_t v4[4];
     MAL_Ipv6Address v6;
@@ -26,14 +26,20 @@ constexpr size_t MAL_IPV4_BYTES = 4, MAL_MAC_BYTES = 6;
 constexpr char MAL_NOT_AVAILABLE[] = "Not Available";
 constexpr uint32_t MAL_MAX_BYTE_ARRAY = 1536;
 
-// Two digits for each byte. length is the room (4 above MAL_MAX_BYTE_ARRAY), then the number of bytes, also with 7.
+// Converts hexadecimal digits to bytes, two digits for each. `length` is the buffer size before the call, and the
+// number of bytes in the text afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the buffer is too small, and
+// RM_STATUS_ERROR_INVALID_ARG if a parameter is null or the buffer size is above MAL_MAX_BYTE_ARRAY.
 RM_API RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length);
-// Zeros for what is no address. The text is cut where the address ends.
+// Converts an IPv6 address. The bytes are zero if the text is not an address. Cuts `text` at the first character that
+// cannot belong to an address, such as "%".
 RM_API void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16]);
-int Ipv6AddressToString(const uint8_t bytes[16], char text[40]);  // all eight groups; returns the length
+// Writes all eight groups of the address, each with four digits. Returns the length of the text.
+int Ipv6AddressToString(const uint8_t bytes[16], char text[40]);
+// Checks roughly whether a text is an IPv4 address: it consists of digits and three dots.
 bool IsIpv4(const char* text);
 
-// All zeros and all ones are marks, not values.
+// In settings, an address with only zero bits or only one bits means "do not change". An isNew… function returns true
+// for all other addresses.
 bool isNewIpAddress(const uint8_t bytes[4]);
 bool isNewIpv6Address(const uint8_t bytes[16]);
 bool isNewMacAddress(const uint8_t bytes[6]);
@@ -41,26 +47,29 @@ bool isIpAddressAllZeros(const uint8_t bytes[4]);
 bool isIpv6AddressAllZeros(const uint8_t bytes[16]);
 bool isNewAddress(const MAL_IpAddress& address, uint8_t flags);
 
-// As the service takes them.
+// These functions format values as the service expects them.
 std::string malIpv4Text(const uint8_t bytes[4]);
 std::string malIpv6Text(const uint8_t bytes[16]);
 std::string malAddressText(const MAL_IpAddress& address, uint8_t flags);
 std::string malMacText(const uint8_t bytes[6]);
-std::string malHexText(uint32_t number);  // behind "0x"
+std::string malHexText(uint32_t number);  // begins with "0x"
 
-// As fieldText, for the calls of this layer that keep the text or need its end.
+// Copies the text of a record's field, which has no final zero if it fills the field.
 template <size_t N>
 std::string malFieldText(const char (&field)[N])
 {
     return std::string(fieldText(field));
 }
 
-bool malIsOneOf(std::string_view text, std::initializer_list<std::string_view> words);  // in any case
-// What stands between the separators, without empty pieces.
+// Compares without regard to upper and lower case.
+bool malIsOneOf(std::string_view text, std::initializer_list<std::string_view> words);
+// Splits a text at each of the separator characters. The result contains no empty pieces.
 std::vector<std::string> malSplit(std::string_view text, std::string_view separators);
-uint32_t malParseLeadingHex(std::string_view text);  // the value of the digits that it begins with
+// Returns the value of the hexadecimal digits at the start of a text, or 0 if there are none.
+uint32_t malParseLeadingHex(std::string_view text);
 
-// Hexadecimal numbers with blanks between them. Those that the text lacks stay as they are.
+// Parses hexadecimal numbers that are separated by blanks. If the text has fewer than `capacity` numbers, the remaining
+// elements of `numbers` keep their values.
 template <typename Number>
 void malParseHexNumbers(std::string_view text, Number* numbers, size_t capacity)
 {

@@ -1,8 +1,12 @@
-// Vital product data as raw bytes. length is the room (7 below 1024 bytes, for the controller below 1536), then the
-// number of bytes written, also with 7.
+// Reads the product data (VPD) of a converged adapter as raw bytes.
+//
+// `length` is the buffer size before the call, and the number of bytes that were read afterwards. The functions return
+// RM_STATUS_ERROR_MORE_DATA if the buffer is too small. The buffer of MAL_GetVPD() must have at least 1024 bytes, and
+// that of MAL_GetFRUVPD() at least 1536.
 #pragma once
 
 #include "RmTypes.h"
 
 RM_API RM_STATUS MAL_GetVPD(int32_t function, uint8_t* data, uint32_t* length);
-RM_API RM_STATUS MAL_GetFRUVPD(int32_t controller, uint8_t* data, uint32_t* length);  // 251: it has none
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the controller has no such data.
+RM_API RM_STATUS MAL_GetFRUVPD(int32_t controller, uint8_t* data, uint32_t* length);

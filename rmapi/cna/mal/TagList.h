@@ -5,7 +5,8 @@
 
 #include "rmapi/cna/mal/MalNodes.h"
 
-// The tags that an enumeration gives, none after a failure: TagList(MAL_EnumerateChannels, port).
+// Calls one of the MAL_Enumerate… functions, and holds the tags that it lists. The list is empty if the call fails.
+// Example: TagList(MAL_EnumerateChannels, port)
 struct TagList : std::vector<int32_t> {
     template <typename Enumerate, typename... Arguments>
     explicit TagList(Enumerate enumerate, Arguments... arguments)
@@ -15,7 +16,8 @@ struct TagList : std::vector<int32_t> {
             assign(tags, tags + count);
     }
 
+    // Removes the tags behind the first `maxCount`.
     void truncate(size_t maxCount) { resize(std::min(size(), maxCount)); }
 
-    RM_STATUS status;
+    RM_STATUS status;  // of the call
 };
