@@ -27,7 +27,7 @@ RM_STATUS CnaAdapter::EraseConfig()
 
 // ---- Properties
 
-static uint32_t firmwareStatusOf(std::string_view text)
+static uint32_t parseFirmwareStatus(std::string_view text)
 {
     constexpr uint32_t OTHER = 2;
     constexpr std::pair<std::string_view, uint32_t> CODES[] = {
@@ -44,7 +44,7 @@ void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
     m_FWVersionOnFlash = malFieldText(properties.FirmwareVersionOnFlash);
     m_BIOSVersion = malFieldText(properties.BIOSVersion);
     m_BootCodeVersion = malFieldText(properties.BootCodeVersion);
-    m_FirmwareStatus = firmwareStatusOf(malFieldText(properties.FirmwareStatus));
+    m_FirmwareStatus = parseFirmwareStatus(malFieldText(properties.FirmwareStatus));
     m_VersionTexts = {malFieldText(properties.IPLFileName),          malFieldText(properties.NCSIVersion),
                       malFieldText(properties.FCoEUniversalVersion), malFieldText(properties.FCoEx86BIOSVersion),
                       malFieldText(properties.FCoEEFIVersion),       malFieldText(properties.FCoEFCODEVersion),
@@ -54,7 +54,7 @@ void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
                       malFieldText(properties.PXEBIOSVersion)};
 }
 
-// What the product data and the FCoE ports have told holds over the service.
+// Names from the product data and from the FCoE ports have priority over those of the management service.
 void CnaAdapter::CopyNames(const MAL_ControllerProperties& properties)
 {
     m_Manufacturer = malFieldText(properties.Manufacturer);
@@ -62,13 +62,15 @@ void CnaAdapter::CopyNames(const MAL_ControllerProperties& properties)
         m_Description = malFieldText(properties.Description);
     if (m_ModelNumber.empty())
         m_ModelNumber = malFieldText(properties.ModelNumber);
-    const auto other = std::ranges::find_if(m_Ports, [&](const auto& port) {
+    const auto portWithOtherModel = std::ranges::find_if(m_Ports, [&](const auto& port) {
         return port->m_FCoECount > 0 && port->m_BoardNum != -1 && !port->m_ModelText.empty() &&
                port->m_ModelText != m_ModelNumber;
     });
-    if (other != m_Ports.end())
-        m_ModelNumber = (*other)->m_ModelText;
+    if (portWithOtherModel != m_Ports.end())
+        m_ModelNumber = (*portWithOtherModel)->m_ModelText;
 
+    // The generation is the digit behind this word. The description also begins with the word, for example "Bandcore 3
+    // 2-port".
     constexpr std::string_view BEFORE_GENERATION = "Bandcore ";
     if (m_Description.find(BEFORE_GENERATION) == std::string::npos)
         return;
@@ -83,15 +85,15 @@ void CnaAdapter::CopySerialNumbers(const MAL_ControllerProperties& properties)
     m_OEMSerialNumber = malFieldText(properties.OEMSerialNumber);
     if (!m_SerialNumber.empty() && m_SerialNumber != "0")
         return;
-    const std::string offered[] = {malFieldText(properties.SerialNumber), m_OEMSerialNumber, m_VendorSerialNumber};
+    const std::string candidates[] = {malFieldText(properties.SerialNumber), m_OEMSerialNumber, m_VendorSerialNumber};
     const std::string* first = std::ranges::find_if(
-        offered, [](const std::string& text) { return !text.empty() && text != "N/A" && text != "n/a"; });
-    m_SerialNumber = first == std::end(offered) ? "N/A" : *first;
+        candidates, [](const std::string& text) { return !text.empty() && text != "N/A" && text != "n/a"; });
+    m_SerialNumber = first == std::end(candidates) ? "N/A" : *first;
 }
 
 void CnaAdapter::CopyHardwareInfo(const MAL_ControllerProperties& properties)
 {
-    constexpr uint32_t THRESHOLDS = 0x00FFFF00;
+    constexpr uint32_t THRESHOLDS = 0x00FFFF00;  // the bytes of m_Temperature with the critical and the warning value
     m_PersonalityWord = properties.PersonalityManagementWord;
     m_Capabilities = malFieldText(properties.Capabilities);
     m_ControllerType = malFieldText(properties.ControllerType);
@@ -129,7 +131,7 @@ RM_STATUS CnaAdapter::GetProps()
 
 // ---- Personalities
 
-// The index stays as it is when the name is not among those available.
+// Stores the index of a personality in the list. `index` keeps its value if the list does not contain the name.
 static void findPersonality(const PersonalityProp& all, const char* name, uint32_t& index)
 {
     for (uint32_t i = 0; i < all.count; ++i)
@@ -151,8 +153,9 @@ RM_STATUS CnaAdapter::GetAdapterPersonalityInfo(RM_PersonalityInfo* info)
         return status;
 
     all.count = std::min(all.count, MAL_MAX_PERSONALITIES);
-    if (const uint32_t room = std::exchange(info->NumberOfEntries, all.count); room < all.count) {
-        logEntry(m_pLog, "Returning RM_STATUS_ERROR_MORE_DATA...\n    (in)pPersInfo->NumberOfEntries:", room,
+    const uint32_t capacity = std::exchange(info->NumberOfEntries, all.count);
+    if (capacity < all.count) {
+        logEntry(m_pLog, "Returning RM_STATUS_ERROR_MORE_DATA...\n    (in)pPersInfo->NumberOfEntries:", capacity,
                  "    (required)PersonalityProp.NumAvailPersonalities:", all.count);
         return RM_STATUS_ERROR_MORE_DATA;
     }
@@ -176,6 +179,7 @@ RM_STATUS CnaAdapter::ChangeAdapterPersonality(const char* name)
     copyText(personality, std::string_view(name, strnlen(name, sizeof personality)));
     const RM_STATUS status = MAL_ChangeAdapterPersonality(m_AdapterTag, personality);
     logComment(m_pLog, "CBandcore::ChangeAdapterPersonality. m_BandcoreTag: 0x", formatHexNumber(m_AdapterTag));
-    logEntry(m_pLog, "MAL_ChangeAdapterPersonality status: 0x", formatHexNumber(status), " . NewPersonality: ", personality);
+    logEntry(m_pLog, "MAL_ChangeAdapterPersonality status: 0x", formatHexNumber(status),
+             " . NewPersonality: ", personality);
     return status;
 }

@@ -1,4 +1,4 @@
-// A converged controller, with the ports and functions that it owns.
+// A controller of a converged adapter. It owns its ports and functions.
 #pragma once
 
 #include "rmapi/cna/model/CnaFunction.h"
@@ -15,13 +15,32 @@ struct ByPortName {
 };
 using CnaPortList = std::multiset<std::unique_ptr<CnaPort>, ByPortName>;
 
+// Indexes in CnaAdapter::m_VersionTexts.
+enum CnaVersionText : size_t {
+    VERSION_TEXT_IPL_FILE_NAME,
+    VERSION_TEXT_NCSI,
+    VERSION_TEXT_FCOE_UNIVERSAL,
+    VERSION_TEXT_FCOE_X86_BIOS,
+    VERSION_TEXT_FCOE_EFI,
+    VERSION_TEXT_FCOE_FCODE,
+    VERSION_TEXT_UEFI_BIOS,
+    VERSION_TEXT_UEFI_NIC,
+    VERSION_TEXT_UEFI_FCODE,
+    VERSION_TEXT_UEFI_ISCSI,
+    VERSION_TEXT_PHY_CONFIGURATION,
+    VERSION_TEXT_PHY_FIRMWARE,
+    VERSION_TEXT_PXE_BIOS,
+    VERSION_TEXT_COUNT,
+};
+
 class CnaAdapter : public AdapterBase {
 public:
     CnaAdapter(int tag, HBAFeatureLogFile* log, CRizCNAMgmt* manager);
     int GetAdapterType() const override { return 1; }
 
-    // Makes ports and functions and enters the latter at the manager; once, before any other thread knows the adapter.
-    // NIC functions and initiators take their board numbers from the counter. A step that fails stops no other.
+    // Creates the ports and functions of this adapter, and registers the functions with the CRizCNAMgmt. Call Init()
+    // once, before other threads use the adapter. `nextBoard` is the next free board number. NIC functions and iSCSI
+    // initiators take their board numbers from it. If one of the Init… functions fails, the next ones still run.
     virtual void Init(int* nextBoard);
     virtual void InitNICMgmt(int* nextBoard);
     virtual void InitiSCSIMgmt(int* nextBoard);
@@ -29,7 +48,9 @@ public:
     virtual void InitPhysicalPortMgmt();
 
     virtual int32_t GetHandle() const { return m_AdapterTag; }
-    virtual RM_STATUS GetProps();  // not again within 3 seconds of a success; 1 for a dead controller
+    // Reads the properties from the management service, unless this succeeded less than 3 seconds ago. Returns
+    // RM_STATUS_ERROR if the controller is dead.
+    virtual RM_STATUS GetProps();
     virtual CnaPortList* GetPortList() { return &m_Ports; }
     virtual EventLog* GetEventLogObject() { return &m_EventLog; }
     virtual void WriteDebug(HBAFeatureLogFile* unused);
@@ -41,7 +62,10 @@ public:
     virtual bool isLoopbackSupported() const { return m_bLoopbackSupported; }
 
     bool IsSecondGeneration() const { return copyUnderLock(this, m_Generation).starts_with('2'); }
-    bool IsAfterSecondGeneration() const { return uint32_t(Convert::StringToInt32(copyUnderLock(this, m_Generation))) > 2; }
+    bool IsAfterSecondGeneration() const
+    {
+        return uint32_t(Convert::StringToInt32(copyUnderLock(this, m_Generation))) > 2;
+    }
 
     const int32_t m_AdapterTag;
     CnaPortList m_Ports;
@@ -57,9 +81,9 @@ public:
     std::string m_ModelNumber;
     std::string m_Description;
     std::string m_BaseMACAddr;
-    std::array<uint8_t, 6> m_BaseMAC{};  // the lowest of its NIC functions
+    std::array<uint8_t, 6> m_BaseMAC{};  // the lowest MAC address of the NIC functions
     std::string m_Capabilities;
-    std::array<std::string, 13> m_VersionTexts;
+    std::array<std::string, VERSION_TEXT_COUNT> m_VersionTexts;  // index: CnaVersionText
     bool m_bDirezov = false;
     bool m_bMorvane = false;
     bool m_bLoopbackSupported = false;
@@ -70,13 +94,15 @@ public:
     uint32_t m_LogicalHBACount = 0;
     uint32_t m_NICFunctionCount = 0;
     CRizCNAMgmt* const m_pMgmt;
-    CnaFunction* m_pPrimaryFunction = nullptr;  // PCI function 0
-    std::string m_Generation = "2";             // of the chip; "0" for a Direzov
+    CnaFunction* m_pPrimaryFunction = nullptr;  // the function with the PCI function number 0
+    std::string m_Generation = "2";             // generation of the chip; "0" for a Direzov adapter
     bool m_bGenerationKnown = false;
     bool m_bPcieFromPort = false;
     std::string m_PcieLinkSpeed = "N/A";
     std::string m_PcieBusWidth = "N/A";
-    uint32_t m_Temperature = 0;  // from the lowest byte on: as it is, the critical one, the one to warn at
+    // In degrees Celsius. The lowest byte is the current temperature, the next byte is the critical temperature, and
+    // the third byte is the temperature at which a warning is due.
+    uint32_t m_Temperature = 0;
     std::string m_PortControllerName;
     std::string m_ControllerType;
     std::string m_ProtocolSupported;
@@ -92,8 +118,9 @@ private:
     void ReadLoopbackSupport();
     void InitFunction(CnaFunction& function, size_t instance);
     void InitLogicalHBAs(iSCSI& function, int* nextBoard);
-    void ExchangeFCoEPortData(HbaPort& known, CnaPort& port);
-    void AddFCoE(const HbaPort& known, CnaPort& port);
+    void ExchangeFCoEPortData(HbaPort& hbaPort, CnaPort& port);
+    void AddFCoE(const HbaPort& hbaPort, CnaPort& port);
+    // Finds the port with the port number of the function. `count` is the counter of the port that is increased.
     void AttachToPort(CnaFunction& function, uint32_t CnaPort::*count);
     void CorrectIdentityByVpd(CnaFunction& function, const char* kind);
     void SetTemperatureThresholds(bool isDirezov);

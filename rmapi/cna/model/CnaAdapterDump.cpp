@@ -1,8 +1,8 @@
-// An adapter as the log of the model shows it: a line for each value, and all numbers hexadecimal.
+// Writes a converged adapter with its ports and functions to the log. All numbers are hexadecimal.
 #include "rmapi/cna/model/CnaAdapter.h"
 
 // clang-format off
-static std::string adapterBlock(const CnaAdapter& adapter)
+static std::string formatAdapter(const CnaAdapter& adapter)
 {
     return joinAsText(std::hex,
                   "Manufacturer    : ", adapter.m_Manufacturer,
@@ -21,7 +21,7 @@ static std::string adapterBlock(const CnaAdapter& adapter)
                   "\nPersonalityManagementWord : ", adapter.m_PersonalityWord, "\n");
 }
 
-static std::string identityLines(const CnaFunction& function, const char* nameLabel)
+static std::string formatIdentity(const CnaFunction& function, const char* nameLabel)
 {
     return joinAsText(std::hex,
                   "  Phys. HBA Tag  : 0x", function.GetHandle(),
@@ -32,12 +32,13 @@ static std::string identityLines(const CnaFunction& function, const char* nameLa
                   "\n  Port Name (*)  : ", function.m_PortName);
 }
 
-static std::string driverLines(const CnaFunction& function)
+static std::string formatDriver(const CnaFunction& function)
 {
-    return joinAsText("\n  Driver Name    : ", function.m_DriverName, "\n  Driver Version : ", function.m_DriverVersion);
+    return joinAsText("\n  Driver Name    : ", function.m_DriverName,
+                  "\n  Driver Version : ", function.m_DriverVersion);
 }
 
-static std::string pciIdLines(const CnaFunction& function)
+static std::string formatPciIds(const CnaFunction& function)
 {
     return joinAsText(std::hex,
                   "\n  Device ID      : 0x", function.m_DevId,
@@ -46,9 +47,9 @@ static std::string pciIdLines(const CnaFunction& function)
                   "\n  Sub Vendor ID  : 0x", function.m_SubVendorId);
 }
 
-static std::string iscsiBlock(const iSCSI& function)
+static std::string formatIscsi(const iSCSI& function)
 {
-    return joinAsText(std::hex, identityLines(function, "  HBA Name(Base) : "),
+    return joinAsText(std::hex, formatIdentity(function, "  HBA Name(Base) : "),
                   "\n  PortSpeed      : ", function.m_PortSpeed,
                   "\n  PortMaxSpeed   : ", function.m_PortMaxSpeed,
                   "\n  MaxMTUSize     : ", function.m_MaxMTUSize,
@@ -56,7 +57,7 @@ static std::string iscsiBlock(const iSCSI& function)
                   "\n  LDTO           : ", function.m_LDTO,
                   "\n  DefaultETO     : ", function.m_DefaultETO,
                   "\n  MaxCDBLength   : ", function.m_MaxCDBLength,
-                  driverLines(function), pciIdLines(function),
+                  formatDriver(function), formatPciIds(function),
                   "\n  Bus            : ", function.m_PciBus,
                   " ,Device: ", function.m_PciDevice,
                   " ,Function: ", function.m_PciFunc,
@@ -68,7 +69,7 @@ static std::string iscsiBlock(const iSCSI& function)
                   "\n  PermanentMACAddress : ", function.m_PermanentMACAddress, "\n");
 }
 
-static std::string logicalBlock(const iSCSILogicalHBA& logical)
+static std::string formatInitiator(const iSCSILogicalHBA& logical)
 {
     return joinAsText(std::hex,
                   "    Log.  HBA Tag  : 0x", logical.m_LogicalTag,
@@ -77,17 +78,17 @@ static std::string logicalBlock(const iSCSILogicalHBA& logical)
                   "\n    HBA Name(Log)  : ", Convert::toString(&logical.m_HbaName), "\n");
 }
 
-static std::string nicBlock(const NIC& function)
+static std::string formatNic(const NIC& function)
 {
-    return joinAsText(std::hex, identityLines(function, "  HBA Name       : "),
+    return joinAsText(std::hex, formatIdentity(function, "  HBA Name       : "),
                   "\n  MaxMTUSize     : ", function.m_MaxMTUSize,
                   "\n  Current MTUSize: ", function.m_CurrentMTUSize,
-                  driverLines(function),
+                  formatDriver(function),
                   "\n  IfName         : ", function.m_IfName,
                   "\n  MinBitsPerSec. : ", function.m_MinBitsPerSec,
                   "\n  MaxBitsPerSec. : ", function.m_MaxBitsPerSec,
                   "\n  Virtual Board #: 0x", function.m_VirtualBoardNum,
-                  pciIdLines(function),
+                  formatPciIds(function),
                   "\n  Bus            : ", function.m_PciBus,
                   "  Device         : ", function.m_PciDevice,
                   "  Function       : ", function.m_PciFunc,
@@ -103,7 +104,7 @@ static std::string nicBlock(const NIC& function)
                   "\n  m_vNIC_Name    : ", function.m_vNIC_Name, "\n");
 }
 
-static std::string portBlock(const CnaPort& port)
+static std::string formatPort(const CnaPort& port)
 {
     return joinAsText(std::hex,
                   "  Port Tag       : 0x", port.m_PortTag,
@@ -120,21 +121,21 @@ static std::string portBlock(const CnaPort& port)
 }
 // clang-format on
 
-// FCoE functions stand in the manager's dump of the inventory.
-static std::vector<std::string> entriesOf(const CnaAdapter& adapter)
+// Does not format the FCoE functions: CRizCNAMgmt::WriteDebug() writes them with the ports of the inventory.
+static std::vector<std::string> formatEntries(const CnaAdapter& adapter)
 {
     const auto fields = lockFields(&adapter);
     std::vector<std::string> entries = {"Bandcore tag    : 0x" + formatHexNumber(adapter.m_AdapterTag),
-                                        adapterBlock(adapter)};
+                                        formatAdapter(adapter)};
     for (const auto& function : adapter.m_iSCSIs) {
-        entries.insert(entries.end(), {"Port type: iSCSI ", iscsiBlock(*function)});
+        entries.insert(entries.end(), {"Port type: iSCSI ", formatIscsi(*function)});
         for (const iSCSILogicalHBA& logical : function->m_LogicalHBAs)
-            entries.push_back(logicalBlock(logical));
+            entries.push_back(formatInitiator(logical));
     }
     for (const auto& function : adapter.m_NICs)
-        entries.insert(entries.end(), {"Port type: NIC", nicBlock(*function)});
+        entries.insert(entries.end(), {"Port type: NIC", formatNic(*function)});
     for (const auto& port : adapter.m_Ports)
-        entries.insert(entries.end(), {"Port type: PortDiscoveryAndConfiguration", portBlock(*port)});
+        entries.insert(entries.end(), {"Port type: PortDiscoveryAndConfiguration", formatPort(*port)});
     return entries;
 }
 
@@ -142,6 +143,6 @@ void CnaAdapter::WriteDebug(HBAFeatureLogFile*)
 {
     if (!m_pLog)
         return;
-    for (const std::string& entry : entriesOf(*this))
+    for (const std::string& entry : formatEntries(*this))
         m_pLog->entry(entry);
 }

@@ -1,4 +1,5 @@
-// How an adapter comes by its ports and functions. No other thread knows it yet, so its fields need no lock here.
+// Creates the ports and functions of a converged adapter. No other thread uses the adapter yet, so this file does not
+// need the lock for its members.
 #include <algorithm>
 
 #include "MakerIds.h"
@@ -11,7 +12,8 @@
 #include "rmapi/cna/mal/TagList.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
-// Ports come first, as functions attach to them; of the functions, the first of a known family decides the generation.
+// The order matters: ports must exist before the functions that use them. The first function with a known device ID
+// decides the generation of the adapter.
 void CnaAdapter::Init(int* nextBoard)
 {
     InitPhysicalPortMgmt();
@@ -57,7 +59,7 @@ void CnaAdapter::ReadLoopbackSupport()
     m_bLoopbackSupported = supported != 0;
 }
 
-// ---- Functions of any kind
+// ---- All kinds of functions
 
 void CnaAdapter::InitFunction(CnaFunction& function, size_t instance)
 {
@@ -78,7 +80,8 @@ void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*count)
     port.m_Functions.push_back(&function);
 }
 
-void CnaAdapter::DecideGeneration(const CnaFunction& function, FamilyCheck drussel, FamilyCheck brondel, FamilyCheck morvane)
+void CnaAdapter::DecideGeneration(const CnaFunction& function, FamilyCheck drussel, FamilyCheck brondel,
+                                  FamilyCheck morvane)
 {
     const uint16_t device = function.m_DevId;
     const char* generation = drussel(device) ? "2" : brondel(device) ? "3" : morvane(device) ? "4" : nullptr;
@@ -97,13 +100,14 @@ void CnaAdapter::UpdatePrimaryFunction(CnaFunction& function)
     m_SortKey = function.m_PortName;
 }
 
-// kind: "NIC" or "iSCSI".
+// Replaces the model, the description and an empty serial number by those of the function's product data. `kind` is
+// "NIC" or "iSCSI".
 void CnaAdapter::CorrectIdentityByVpd(CnaFunction& function, const char* kind)
 {
-    constexpr uint32_t ROOM = 1024, LONGEST_ENTRY = 258;
+    constexpr uint32_t VPD_SIZE = 1024, MAX_ENTRY_SIZE = 258;
     const std::string step = joinAsText("[Init", kind, "Mgmt]");
-    uint8_t vpd[ROOM + LONGEST_ENTRY] = {};  // what is not converted can end in the middle of an entry
-    uint32_t length = ROOM;
+    uint8_t vpd[VPD_SIZE + MAX_ENTRY_SIZE] = {};  // damaged data can end in the middle of an entry
+    uint32_t length = VPD_SIZE;
     if (const RM_STATUS failed = MAL_GetVPD(function.GetHandle(), vpd, &length)) {
         logEntry(m_pLog, step, kind, " GetVPD failed. Error= ", failed);
         return;
@@ -120,10 +124,10 @@ void CnaAdapter::CorrectIdentityByVpd(CnaFunction& function, const char* kind)
     uint8_t data[256];
     const uint8_t* next = vpd;
     while (next < vpd + length) {
-        const uint8_t* behind = GetNextVpdEntry(next, key, sizeof key, data, sizeof data);
-        if (!behind || behind > vpd + length)
+        const uint8_t* afterEntry = GetNextVpdEntry(next, key, sizeof key, data, sizeof data);
+        if (!afterEntry || afterEntry > vpd + length)
             break;
-        next = behind;
+        next = afterEntry;
         const std::string keyword = key, value = Convert::toString(data, sizeof data);
         if (keyword == "V2") {
             replace(m_ModelNumber, value, "model");
@@ -139,10 +143,11 @@ void CnaAdapter::CorrectIdentityByVpd(CnaFunction& function, const char* kind)
         logEntry(m_pLog, step, "No VPD data");
 }
 
-// Only beside a temperature, so only when the properties have been read before.
+// Does nothing if the current temperature has not been read.
 void CnaAdapter::SetTemperatureThresholds(bool isDirezov)
 {
     constexpr uint32_t CRITICAL = 110, WARNING = 105, WARNING_OF_DIREZOV = 100;
+    // The lowest byte is the current temperature, and the next byte is the critical temperature.
     if (uint8_t(m_Temperature) != 0 && uint8_t(m_Temperature >> 8) == 0)
         m_Temperature |= CRITICAL << 8 | (isDirezov ? WARNING_OF_DIREZOV : WARNING) << 16;
 }
@@ -179,19 +184,20 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
     }
 }
 
-// The manager knows the function only by these; the first has its name.
+// Creates the initiators of an iSCSI function. They are registered with the CRizCNAMgmt, and not the function itself.
+// The first initiator has the same name as the function.
 void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
 {
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA)";
-    constexpr size_t INSTANCE_BYTE = 6;
-    const std::string whose =
-        joinAsText(" BladeTag= 0x", formatHexNumber(m_AdapterTag), " .PhysicalTag= 0x", formatHexNumber(function.m_PhysicalTag));
+    constexpr size_t INSTANCE_BYTE = 6;  // behind the MAC address
+    const std::string tagTexts = joinAsText(" BladeTag= 0x", formatHexNumber(m_AdapterTag), " .PhysicalTag= 0x",
+                                            formatHexNumber(function.m_PhysicalTag));
     const TagList tags(MAL_EnumerateHbas, function.m_PhysicalTag, MAL_LOGICAL);
     if (const RM_STATUS failed = tags.status) {
-        logEntry(m_pLog, STEP, " failed. Error= ", failed, whose);
+        logEntry(m_pLog, STEP, " failed. Error= ", failed, tagTexts);
         return;
     }
-    logEntry(m_pLog, STEP, " returned OK.", whose, " .LogicalCount= 0x", formatHexNumber(uint32_t(tags.size())),
+    logEntry(m_pLog, STEP, " returned OK.", tagTexts, " .LogicalCount= 0x", formatHexNumber(uint32_t(tags.size())),
              " Time: ", HBAFeatureLogFile::todayDate());
 
     for (uint32_t i = 0; i < tags.size(); ++i) {
@@ -264,78 +270,81 @@ void CnaAdapter::ChooseDefaultModel()
             m_ModelNumber = model;
 }
 
-// ---- FCoE: ports of the inventory, which are found by the name that they were delivered with
+// ---- FCoE
 
+// Finds the ports of this adapter in the inventory. The management service and the inventory both know their factory
+// names.
 void CnaAdapter::InitFCoEMgmt()
 {
     const HbaPortList* inventory = mainFeatureList().GetHbaPortList();
     if (!inventory)
         return;
-    for (HbaPort* known : *inventory) {
-        const std::string name = Convert::toString(&known->m_HbaName);
-        const std::string delivered = Convert::toString(&known->m_DefaultWWPN);
-        if (known->m_DefaultWWPN == HBA_NAME{}) {
+    for (HbaPort* hbaPort : *inventory) {
+        const std::string name = Convert::toString(&hbaPort->m_HbaName);
+        const std::string factoryName = Convert::toString(&hbaPort->m_DefaultWWPN);
+        if (hbaPort->m_DefaultWWPN == HBA_NAME{}) {
             logEntry(m_pLog, "[InitFCoEMgmt] Warning: HbaPort DefaultWWPN is invalid\n   HbaPort BoardNum    : ",
-                     known->m_BoardNum, "\n   HbaPort HbaName     : ", name, "\n   HbaPort DefaultWWPN : ", delivered);
+                     hbaPort->m_BoardNum, "\n   HbaPort HbaName     : ", name,
+                     "\n   HbaPort DefaultWWPN : ", factoryName);
             continue;
         }
         const auto port =
-            std::ranges::find_if(m_Ports, [&](const auto& each) { return each->m_FCoEWWPN == known->m_DefaultWWPN; });
-        if (!known->IsFcoe() || known->m_FcoeMapped || port == m_Ports.end())
+            std::ranges::find_if(m_Ports, [&](const auto& each) { return each->m_FCoEWWPN == hbaPort->m_DefaultWWPN; });
+        if (!hbaPort->IsFcoe() || hbaPort->m_FcoeMapped || port == m_Ports.end())
             continue;
-        known->m_FcoeMapped = true;
+        hbaPort->m_FcoeMapped = true;
         logEntry(m_pLog, "[InitFCoEMgmt] DIZA FCoEWWPN == HbaPort DefaultWWPN\nHbaPort HbaName     : ", name,
-                 "\nHbaPort DefaultWWPN : ", delivered,
+                 "\nHbaPort DefaultWWPN : ", factoryName,
                  "\nPortDiscoConfig FCoEWWPN : ", Convert::toString(&(*port)->m_FCoEWWPN));
-        ExchangeFCoEPortData(*known, **port);
-        AddFCoE(*known, **port);
+        ExchangeFCoEPortData(*hbaPort, **port);
+        AddFCoE(*hbaPort, **port);
     }
 }
 
-// Each learns what only the other knows.
-void CnaAdapter::ExchangeFCoEPortData(HbaPort& known, CnaPort& port)
+// Copies values in both directions: some are only known to the inventory, and others only to the management service.
+void CnaAdapter::ExchangeFCoEPortData(HbaPort& hbaPort, CnaPort& port)
 {
-    port.m_FCoEWWPN = known.m_HbaName;
-    port.m_BoardNum = known.m_BoardNum;
-    if (const ReadResult<PortVpd> vpd = known.Vpd(); vpd && !vpd->model.empty())
+    port.m_FCoEWWPN = hbaPort.m_HbaName;
+    port.m_BoardNum = hbaPort.m_BoardNum;
+    if (const ReadResult<PortVpd> vpd = hbaPort.Vpd(); vpd && !vpd->model.empty())
         m_ModelNumber = port.m_ModelText = vpd->model;
     if (!m_bOemIndicatorRead) {
-        m_OemIndicator = SLI_CFG_GetOEMIndicator(known.m_BoardNum);
+        m_OemIndicator = SLI_CFG_GetOEMIndicator(hbaPort.m_BoardNum);
         m_bOemIndicatorRead = true;
     }
-    known.m_PhysicalPortNumber.getOrRead([&](int32_t& number) {
+    hbaPort.m_PhysicalPortNumber.getOrRead([&](int32_t& number) {
         number = int32_t(port.m_PortNumber);
         return RM_STATUS_OK;
     });
-    known.m_PortName = int32_t(port.m_PortName);
-    if (!m_bPcieFromPort && known.m_PcieInfoValid) {
-        m_PcieLinkSpeed = known.m_PcieLinkSpeed;
-        m_PcieBusWidth = known.m_PcieLinkWidth;
+    hbaPort.m_PortName = int32_t(port.m_PortName);
+    if (!m_bPcieFromPort && hbaPort.m_PcieInfoValid) {
+        m_PcieLinkSpeed = hbaPort.m_PcieLinkSpeed;
+        m_PcieBusWidth = hbaPort.m_PcieLinkWidth;
         m_bPcieFromPort = true;
     }
 }
 
-void CnaAdapter::AddFCoE(const HbaPort& known, CnaPort& port)
+void CnaAdapter::AddFCoE(const HbaPort& hbaPort, CnaPort& port)
 {
-    FCoE& function = *m_FCoEs.emplace_back(std::make_unique<FCoE>(known.m_HbaName, m_pLog));
-    const ReadResult<PortVpd> vpd = known.Vpd();
+    FCoE& function = *m_FCoEs.emplace_back(std::make_unique<FCoE>(hbaPort.m_HbaName, m_pLog));
+    const ReadResult<PortVpd> vpd = hbaPort.Vpd();
     function.m_SerialNumber = vpd && !vpd->model.empty() ? vpd->serialNumber : m_SerialNumber;
     int32_t number = -1;
-    known.ReadVpdPortNumber(number);
+    hbaPort.ReadVpdPortNumber(number);
     function.m_PortNumber = uint32_t(number);
     function.m_PortName = port.m_PortName;
     function.m_PortTag = port.GetHandle();
     function.m_BoardNum = port.m_BoardNum;
-    function.m_DevId = known.m_DevId;
-    function.m_VendorId = known.m_VendorId;
-    if (const ReadResult<PciIds> ids = known.Ids()) {
+    function.m_DevId = hbaPort.m_DevId;
+    function.m_VendorId = hbaPort.m_VendorId;
+    if (const ReadResult<PciIds> ids = hbaPort.Ids()) {
         function.m_SubVendorId = ids->subsystemVendor;
         function.m_SubDeviceId = ids->subsystem;
         function.m_RevisionId = ids->revision;
     }
-    function.m_PciBus = known.m_PciBus;
-    function.m_PciDevice = known.m_PciFunc / PCI_FUNCTIONS_PER_DEVICE;
-    function.m_PciFunc = known.m_PciFunc;
+    function.m_PciBus = hbaPort.m_PciBus;
+    function.m_PciDevice = hbaPort.m_PciFunc / PCI_FUNCTIONS_PER_DEVICE;
+    function.m_PciFunc = hbaPort.m_PciFunc;
     function.m_pPort = &port;
     function.m_pAdapter = this;
 

@@ -1,6 +1,6 @@
-// Where the model would learn of controllers, and of the properties of their ports and NIC functions. This platform has
-// no management service, so it learns nothing. Tests that want a model with adapters link their own three functions in
-// place of this file (simulation/testing/ModelTest.h).
+// These functions would search for converged adapters, and read the properties of their ports and NIC functions. Linux
+// has no management service for them, so the functions find nothing. Tests with converged adapters link other versions
+// of these three functions instead of this file (see simulation/testing/ModelTest.h).
 #include "rmapi/cna/model/CnaAdapter.h"
 
 void CRizCNAMgmt::InitBandcoreMgmt()

@@ -42,13 +42,14 @@ std::string formatHexNumber(uint32_t number)
 
 bool isFresh(time_t readAt)
 {
-    constexpr double SECONDS = 3.0;
+    constexpr double MAX_AGE_SECONDS = 3.0;
     const double age = difftime(time(nullptr), readAt);
-    return age >= 0 && age < SECONDS;  // the clock can be set back
+    return age >= 0 && age < MAX_AGE_SECONDS;  // the age is negative if the clock has been set back
 }
 
 RM_STATUS eraseConfigAtReboot(int32_t node, const char* action)
 {
-    const RM_STATUS status = MAL_EraseConfig(node, action, 0);
+    constexpr uint8_t EMPTY_PARAMETER = 0;
+    const RM_STATUS status = MAL_EraseConfig(node, action, EMPTY_PARAMETER);
     return status == RM_STATUS_OK ? RM_STATUS_ERROR_REBOOT_REQUIRED : status;
 }

@@ -1,9 +1,11 @@
-// What the objects of the model have in common: the lock of their fields, and the texts that they hold and log.
+// Helpers for the members of converged adapters, their ports and their functions.
 //
-// A refresh rewrites fields while other threads read them. One lock for each adapter guards its own and those of its
-// ports and functions. It is held only to copy them in or out, never across a call to the service, a semaphore or a
-// refresh, and it is not recursive. What only the construction sets (tags, board numbers, counts, the lists and the
-// pointers between objects) is read without it.
+// A refresh changes these members while other threads read them. So each adapter has a lock for its own members and for
+// those of its ports and functions. Hold this lock only while you copy values. Release it before you call the
+// management service, wait for a semaphore, or start a refresh. The lock is not recursive.
+//
+// Some members never change after the objects have been created: tags, board numbers, counts, lists, and pointers to
+// other objects. They need no lock.
 #pragma once
 
 #include <ctime>
@@ -16,7 +18,8 @@
 
 class CnaAdapter;
 
-[[nodiscard]] std::unique_lock<std::mutex> lockFields(const CnaAdapter* adapter);  // no lock without an adapter
+// Returns an empty lock if the adapter is null.
+[[nodiscard]] std::unique_lock<std::mutex> lockFields(const CnaAdapter* adapter);
 
 template <typename Field>
 Field copyUnderLock(const CnaAdapter* adapter, const Field& field)
@@ -36,13 +39,15 @@ enum CnaLinkStatus : uint32_t {
 };
 CnaLinkStatus parseLinkStatus(std::string_view text);
 
-// "10Gb" as "10 Gbit/sec", "100Mb" as "100 Mbit/sec"; nothing for a text with neither unit.
+// Converts "10Gb" to "10 Gbit/sec", and "100Mb" to "100 Mbit/sec". Returns nothing if the text has neither unit.
 std::optional<std::string> formatLinkSpeed(std::string speed);
+// Copies a MAC address to the first six bytes of a name. The other two are 0.
 HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
 std::string formatHexNumber(uint32_t number);  // without "0x"
 
-// What was read at this time is not read again yet.
+// Returns true if values that were read at this time are less than 3 seconds old, and need not be read again.
 bool isFresh(time_t readAt);
 
-// An erased configuration is in force after a reboot, so a success is 247.
+// Erases a configuration (see MAL_EraseConfig()). Returns RM_STATUS_ERROR_REBOOT_REQUIRED, and not RM_STATUS_OK, if
+// this succeeds, because the change takes effect at the next reboot.
 RM_STATUS eraseConfigAtReboot(int32_t node, const char* action);

@@ -8,17 +8,17 @@
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/model/CnaPort.h"
 
-// ---- NIC and iSCSI functions alike
+// ---- NIC and iSCSI functions
 
 void CnaFunction::CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
                              const MAL_VnicGroup& vnic)
 {
-    constexpr size_t REVISION_BYTE = 8;
+    constexpr size_t REVISION_OFFSET = 8;  // in the PCI configuration space
     m_VendorId = uint16_t(pci.VendorID);
     m_DevId = uint16_t(pci.DeviceID);
     m_SubVendorId = uint16_t(pci.SubsysVendorID);
     m_SubDeviceId = uint16_t(pci.SubsysDeviceID);
-    m_RevisionId = pciConfig[REVISION_BYTE];
+    m_RevisionId = pciConfig[REVISION_OFFSET];
     m_PciBus = pci.BusNumber;
     m_PciDevice = uint16_t(pci.DeviceNumber);
     m_PciFunc = uint16_t(pci.DeviceNumber * PCI_FUNCTIONS_PER_DEVICE + pci.FunctionNumber);
@@ -33,7 +33,6 @@ void CnaFunction::CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, 
     m_MaxBandwidth = uint32_t(vnic.MaxBandwidth);
 }
 
-// Either stands in for the other.
 void CnaFunction::CopyAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6])
 {
     m_HbaName = convertMacToName(Convert::isValidMACAddress(permanent) ? permanent : current);
@@ -118,7 +117,7 @@ void iSCSI::ReadPhysicalProperties()
     m_iSCSIBIOSEnable = uint32_t(properties.iSCSIBIOSEnable);
 }
 
-static uint32_t speedCodeOf(std::string_view speed)
+static uint32_t getSpeedCode(std::string_view speed)
 {
     constexpr std::pair<std::string_view, uint32_t> CODES[] = {{"1Gb", 1},  {"2Gb", 2},   {"10Gb", 4},  {"4Gb", 8},
                                                                {"8Gb", 16}, {"16Gb", 32}, {"20Gb", 128}};
@@ -133,7 +132,7 @@ void iSCSI::CopyNicConfig(const MAL_NicConfigGroup& config)
     const auto fields = lockFields(m_pAdapter);
     CopyAddresses(config.MACAddress, config.PermanentMACAddress);
     m_PortSpeedText = formatLinkSpeed(malFieldText(config.PortSpeed)).value_or(MAL_NOT_AVAILABLE);
-    m_PortMaxSpeed = speedCodeOf(malFieldText(config.PortMaxSpeed));
+    m_PortMaxSpeed = getSpeedCode(malFieldText(config.PortMaxSpeed));
     m_PortMaxSpeedText = formatLinkSpeed(malFieldText(config.PortMaxSpeed)).value_or(m_PortMaxSpeedText);
     m_MaxMTUSize = uint32_t(config.MaxMTUSize);
     m_ActivePort = uint32_t(config.ActivePort);
@@ -161,7 +160,7 @@ RM_STATUS iSCSI::ReadPCIRegisters(uint8_t* registers, uint32_t size)
 RM_STATUS iSCSI::EraseConfig()
 {
     constexpr uint8_t NO_PARAMETER = 0xFF;
-    constexpr int32_t NOT_ERASED = 41;
+    constexpr int32_t NOT_ERASED = 41;  // a code of the service
     const RM_STATUS status = MAL_EraseConfig(m_PhysicalTag, "EraseConfiguration", NO_PARAMETER);
     if (status != RM_STATUS_OK && readMalLastStatus().hasCode(NOT_ERASED))
         return RM_STATUS_ERROR_MAL;

@@ -1,4 +1,5 @@
-// The PCI functions of a converged adapter. Their adapter makes and owns them, and has the lock of their fields.
+// The PCI functions of a converged adapter. The CnaAdapter creates and owns them. It also has the lock for their
+// members (see CnaFields.h).
 #pragma once
 
 #include <array>
@@ -19,10 +20,12 @@ public:
     CnaFunction(const CnaFunction&) = delete;
     CnaFunction& operator=(const CnaFunction&) = delete;
 
-    virtual RM_STATUS GetProps(bool unused) = 0;  // what cannot be read stays as it was
+    // Reads the properties from the management service. Properties that cannot be read keep their values.
+    virtual RM_STATUS GetProps(bool unused) = 0;
     virtual CnaFunctionKind GetCNAType() const = 0;
-    virtual int32_t GetHandle() const = 0;  // its tag at the service
-    // Writes 256 bytes. 4 unless the size is a multiple of 4 from that up to 316.
+    virtual int32_t GetHandle() const = 0;  // returns the tag of the function in the management service
+    // Reads the 256 bytes of the PCI configuration space. Returns RM_STATUS_ERROR_INVALID_ARG if `size` is not a
+    // multiple of 4 between 256 and 316.
     virtual RM_STATUS ReadPCIRegisters(uint8_t* registers, uint32_t size) = 0;
     virtual RM_STATUS EraseConfig() = 0;
     virtual RM_STATUS UpdateLogicalLinkStatus() = 0;
@@ -38,7 +41,7 @@ public:
     std::string m_PermanentMACAddress;
     uint32_t m_LogicalLinkStatus = 0;  // CnaLinkStatus
     std::string m_MACAddress;
-    HBA_NAME m_HbaName{};  // the permanent MAC address, or the WWPN of an FCoE function
+    HBA_NAME m_HbaName{};  // the permanent MAC address; for an FCoE function, the WWPN
     uint32_t m_MaxMTUSize = 8342;
     uint16_t m_DevId = 0;
     uint16_t m_VendorId = 0;
@@ -47,24 +50,26 @@ public:
     uint8_t m_RevisionId = 0;
     uint32_t m_PciBus = 0;
     uint16_t m_PciDevice = 0;
-    uint16_t m_PciFunc = 0;  // device times 8 plus function
+    uint16_t m_PciFunc = 0;  // PCI device number * 8 + PCI function number
     std::string m_SerialNumber;
     CnaPort* m_pPort = nullptr;
     CnaAdapter* m_pAdapter = nullptr;
     HBAFeatureLogFile* m_pLog = nullptr;
-    time_t m_LastRefreshTime = 0;  // the manager's, under its lock
+    time_t m_LastRefreshTime = 0;  // only CRizCNAMgmt uses it, and guards it by its own m_Lock
     bool m_bNoRefresh = false;
     uint32_t m_vNIC_Enabled = 0;
     std::string m_vNIC_Name;
     uint32_t m_OuterVLANID = 0;
-    uint32_t m_MinBandwidth = 0;  // in 10 Mbit/s; as the next
-    uint32_t m_MaxBandwidth = 0;
+    uint32_t m_MinBandwidth = 0;  // of the vNIC, in units of 10 Mbit/s
+    uint32_t m_MaxBandwidth = 0;  // of the vNIC, in units of 10 Mbit/s
     HBA_NAME m_CurrentMAC{};
 
 protected:
-    // What the service tells of NIC and iSCSI functions alike. The caller has the lock of the fields.
+    // These functions store properties that NIC and iSCSI functions both have. The caller holds the lock (see
+    // CnaFields.h).
     void CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
                     const MAL_VnicGroup& vnic);
+    // If one address is not valid, the other address replaces it.
     void CopyAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6]);
 
     RM_STATUS DumpPciRegion(const char* kind, uint8_t* registers, uint32_t size);
@@ -86,12 +91,12 @@ public:
     const int32_t m_PhysicalTag;
     std::string m_IfName;
     std::string m_PortSpeedText = MAL_NOT_AVAILABLE;
-    uint32_t m_MinBitsPerSec = 0;  // in 100 Mbit/s; as the next
-    uint32_t m_MaxBitsPerSec = 0;
+    uint32_t m_MinBitsPerSec = 0;  // in units of 100 Mbit/s
+    uint32_t m_MaxBitsPerSec = 0;  // in units of 100 Mbit/s
     uint32_t m_CurrentMTUSize = 1500;
     uint32_t m_VirtualBoardNum = FIRST_CNA_BOARD;
-    std::array<std::string, 12> m_NicTexts;
-    uint32_t m_SRIOVEnable = 0;  // MalState
+    std::array<std::string, 12> m_NicTexts;  // CnaAttributes.cpp shows which attribute each text is
+    uint32_t m_SRIOVEnable = 0;              // MalState
     std::string m_AvailNetBootTypes;
     std::string m_NetworkBootType;
     uint32_t m_NetworkBootState = 1;
@@ -103,7 +108,7 @@ public:
 struct iSCSILogicalHBA {
     uint32_t m_LogicalTag = 0;
     uint32_t m_InstanceNumber = CNA_UNKNOWN;
-    HBA_NAME m_HbaName{};  // the function's, with the instance number behind the MAC address
+    HBA_NAME m_HbaName{};  // the MAC address of the function, followed by the instance number
     uint32_t m_VirtualBoardNum = FIRST_CNA_BOARD;
 };
 
@@ -120,7 +125,7 @@ public:
     virtual std::string getMACAddress() const { return copyUnderLock(m_pAdapter, m_MACAddress); }
 
     uint32_t m_PortSpeed = 0;
-    uint32_t m_PortMaxSpeed = 0;  // a code
+    uint32_t m_PortMaxSpeed = 0;  // a code of getSpeedCode()
     uint32_t m_LDTO = 0;
     uint32_t m_DefaultETO = 90;
     uint32_t m_MaxCDBLength = 16;
@@ -136,12 +141,13 @@ private:
     void CopyNicConfig(const MAL_NicConfigGroup& config);
 };
 
-// A port of the inventory, as a function of its adapter.
+// A function that carries FCoE. The same port is also an HbaPort of the inventory.
 class FCoE : public CnaFunction {
 public:
     FCoE(HBA_NAME wwpn, HBAFeatureLogFile* log);
 
-    RM_STATUS GetProps(bool) override;  // takes the port's semaphore, so the caller must not hold it
+    // Locks the semaphore of the HbaPort, so the caller must not hold this semaphore.
+    RM_STATUS GetProps(bool) override;
     CnaFunctionKind GetCNAType() const override { return CNA_FCOE; }
     int32_t GetHandle() const override { return m_PortTag; }
     RM_STATUS ReadPCIRegisters(uint8_t*, uint32_t) override { return RM_STATUS_ERROR_NOT_SUPPORTED; }

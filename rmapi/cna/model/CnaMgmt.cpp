@@ -7,7 +7,7 @@
 #include "common/LetterCase.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
-// ---- Life
+// ---- Create the objects
 
 CRizCNAMgmt::CRizCNAMgmt(CRizFeatureList* owner, const char* logPath) : m_pFeatureList(owner)
 {
@@ -35,20 +35,20 @@ CRizCNAMgmt::CRizCNAMgmt(CRizFeatureList* owner, const char* logPath) : m_pFeatu
 
 CRizCNAMgmt::~CRizCNAMgmt() = default;
 
-static uint64_t keyOf(const HBA_NAME& name)
+static uint64_t convertNameToKey(const HBA_NAME& name)
 {
     return loadLe<uint64_t>(name.wwn);
 }
 
-// The first function that is entered under a key keeps it.
+// If two functions have the same key, the maps contain the first one.
 void CRizCNAMgmt::AddFunctionByName(HBA_NAME name, CnaFunction& function)
 {
-    CnaHbaNameMap.emplace(keyOf(name), &function);
+    CnaHbaNameMap.emplace(convertNameToKey(name), &function);
 }
 
 void CRizCNAMgmt::AddFunctionByCurrentMAC(CnaFunction& function)
 {
-    CnaTempMACMap.emplace(keyOf(function.m_CurrentMAC), &function);
+    CnaTempMACMap.emplace(convertNameToKey(function.m_CurrentMAC), &function);
 }
 
 void CRizCNAMgmt::AddFunctionByBoard(uint32_t board, CnaFunction& function)
@@ -56,8 +56,9 @@ void CRizCNAMgmt::AddFunctionByBoard(uint32_t board, CnaFunction& function)
     CnaBoardNumMap.emplace(board, &function);
 }
 
-// Adapters without a serial number must not be taken for one card, so each gets one from its first MAC address.
-static void makeUpSerialNumber(CnaAdapter& adapter)
+// Controllers with the same serial number count as one card. A controller without a serial number therefore gets its
+// own: it is made from the MAC address of the first function.
+static void createSerialNumber(CnaAdapter& adapter)
 {
     if (adapter.m_NICFunctionCount == 0 && adapter.m_LogicalHBACount == 0)
         return;
@@ -72,7 +73,7 @@ void CRizCNAMgmt::GroupAdapters()
 {
     for (const auto& adapter : m_CnaAdapterList) {
         if (isPlaceholderText(adapter->m_SerialNumber)) {
-            makeUpSerialNumber(*adapter);
+            createSerialNumber(*adapter);
         } else if (std::ranges::count(m_CnaAdapterList, adapter->m_SerialNumber, &CnaAdapter::m_SerialNumber) > 1) {
             for (const auto& port : adapter->m_Ports)
                 adapter->m_PortNames += port->m_PortNameText;
@@ -115,58 +116,58 @@ void CRizCNAMgmt::WriteDebug()
          [](const CnaFunction& function) { return copyUnderLock(function.m_pAdapter, function.m_MACAddress); });
 }
 
-// ---- Objects
+// ---- Find objects
 
 template <typename Key>
-static CnaFunction* find(const std::map<Key, CnaFunction*>& functions, Key key)
+static CnaFunction* findByKey(const std::map<Key, CnaFunction*>& functions, Key key)
 {
     const auto found = functions.find(key);
     return found == functions.end() ? nullptr : found->second;
 }
 
-static CnaAdapter* adapterOf(const CnaFunction* function)
+static CnaAdapter* getAdapter(const CnaFunction* function)
 {
     return function ? function->m_pAdapter : nullptr;
 }
 
-static CnaPort* portOf(const CnaFunction* function)
+static CnaPort* getPort(const CnaFunction* function)
 {
     return function ? function->m_pPort : nullptr;
 }
 
 CnaFunction* CRizCNAMgmt::GetCnaFunction(HBA_NAME function)
 {
-    return find(CnaHbaNameMap, keyOf(function));
+    return findByKey(CnaHbaNameMap, convertNameToKey(function));
 }
 
 CnaFunction* CRizCNAMgmt::GetCnaFunction(unsigned int board)
 {
-    return find(CnaBoardNumMap, board);
+    return findByKey(CnaBoardNumMap, board);
 }
 
 CnaFunction* CRizCNAMgmt::GetCnaFunctionFromCurrentMAC(HBA_NAME mac)
 {
-    return find(CnaTempMACMap, keyOf(mac));
+    return findByKey(CnaTempMACMap, convertNameToKey(mac));
 }
 
 CnaAdapter* CRizCNAMgmt::GetCnaAdapter(HBA_NAME function)
 {
-    return adapterOf(GetCnaFunction(function));
+    return getAdapter(GetCnaFunction(function));
 }
 
 CnaAdapter* CRizCNAMgmt::GetCnaAdapter(int board)
 {
-    return adapterOf(GetCnaFunction(unsigned(board)));
+    return getAdapter(GetCnaFunction(unsigned(board)));
 }
 
 CnaPort* CRizCNAMgmt::GetCnaPort(HBA_NAME function)
 {
-    return portOf(GetCnaFunction(function));
+    return getPort(GetCnaFunction(function));
 }
 
 CnaPort* CRizCNAMgmt::GetCnaPort(unsigned int board)
 {
-    return portOf(GetCnaFunction(board));
+    return getPort(GetCnaFunction(board));
 }
 
 HBA_NAME CRizCNAMgmt::ResolveCurrentMAC(HBA_NAME name)
@@ -183,13 +184,13 @@ CnaFunction* findConvergedFunction(HBA_NAME function)
 
 CnaAdapter* findConvergedAdapter(HBA_NAME function)
 {
-    return adapterOf(findConvergedFunction(function));
+    return getAdapter(findConvergedFunction(function));
 }
 
-// ---- Numbers, names and tags
+// ---- Board numbers, names and tags
 
 template <typename Key>
-static const iSCSILogicalHBA* logicalHba(const iSCSI& function, Key iSCSILogicalHBA::*field, const Key& key)
+static const iSCSILogicalHBA* findInitiator(const iSCSI& function, Key iSCSILogicalHBA::*field, const Key& key)
 {
     for (const iSCSILogicalHBA& logical : function.m_LogicalHBAs)
         if (logical.*field == key)
@@ -205,7 +206,7 @@ RM_STATUS CRizCNAMgmt::GetBoardNum(HBA_NAME name, uint32_t* board)
         *board = nic->m_VirtualBoardNum;
     else if (const auto* fcoe = dynamic_cast<const FCoE*>(function))
         *board = uint32_t(fcoe->m_BoardNum);
-    else if (const auto* logical = iscsi ? logicalHba(*iscsi, &iSCSILogicalHBA::m_HbaName, name) : nullptr)
+    else if (const auto* logical = iscsi ? findInitiator(*iscsi, &iSCSILogicalHBA::m_HbaName, name) : nullptr)
         *board = logical->m_VirtualBoardNum;
     else
         return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -218,38 +219,40 @@ RM_STATUS CRizCNAMgmt::GetAddress(uint32_t board, HBA_NAME* name)
     const auto* iscsi = dynamic_cast<const iSCSI*>(function);
     if (function && !iscsi)
         *name = function->Name();
-    else if (const auto* logical = iscsi ? logicalHba(*iscsi, &iSCSILogicalHBA::m_VirtualBoardNum, board) : nullptr)
+    else if (const auto* logical = iscsi ? findInitiator(*iscsi, &iSCSILogicalHBA::m_VirtualBoardNum, board) : nullptr)
         *name = logical->m_HbaName;
     else
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     return RM_STATUS_OK;
 }
 
-static RM_STATUS logicalTagAt(const iSCSI& function, uint32_t* tag, uint32_t* index)
+// `index` is the initiator before the call, and the number of initiators afterwards.
+static RM_STATUS readInitiatorTag(const iSCSI& function, uint32_t* tag, uint32_t* index)
 {
-    constexpr uint32_t ADDRESSED = 16;
+    constexpr uint32_t MAX_INITIATORS = 16;
     if (!tag || !index)
         return RM_STATUS_ERROR;
     const auto count = uint32_t(function.m_LogicalHBAs.size());
-    const uint32_t wanted = std::exchange(*index, count);
-    if (wanted >= std::min(count, ADDRESSED))
+    const uint32_t initiator = std::exchange(*index, count);
+    if (initiator >= std::min(count, MAX_INITIATORS))
         return RM_STATUS_ERROR_ILLEGAL_INDEX;
-    *tag = function.m_LogicalHBAs[wanted].m_LogicalTag;
+    *tag = function.m_LogicalHBAs[initiator].m_LogicalTag;
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
     const CnaFunction* function = GetCnaFunction(name);
-    if (!adapterOf(function))
+    if (!getAdapter(function))
         return RM_STATUS_ERROR;
     if (function->GetCNAType() == CNA_FCOE)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     const auto* iscsi = dynamic_cast<const iSCSI*>(function);
-    const bool byIndex = iscsi && name == iscsi->Name();
-    if (iscsi && !byIndex) {
-        const iSCSILogicalHBA* named = logicalHba(*iscsi, &iSCSILogicalHBA::m_HbaName, name);
+    // The name of the function itself does not select an initiator. So `index` selects it.
+    const bool isSelectedByIndex = iscsi && name == iscsi->Name();
+    if (iscsi && !isSelectedByIndex) {
+        const iSCSILogicalHBA* named = findInitiator(*iscsi, &iSCSILogicalHBA::m_HbaName, name);
         if (!named)
             return RM_STATUS_ERROR_NOT_SUPPORTED;
         if (!logical)
@@ -258,12 +261,12 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
     }
     *asic = uint32_t(function->m_pAdapter->GetHandle());
     *physical = uint32_t(function->GetHandle());
-    return byIndex ? logicalTagAt(*iscsi, logical, index) : RM_STATUS_OK;
+    return isSelectedByIndex ? readInitiatorTag(*iscsi, logical, index) : RM_STATUS_OK;
 }
 
-static RM_STATUS portTagsOf(const CnaFunction* function, uint32_t* adapter, uint32_t* port)
+static RM_STATUS getPortTags(const CnaFunction* function, uint32_t* adapter, uint32_t* port)
 {
-    if (!adapterOf(function) || !portOf(function))
+    if (!getAdapter(function) || !getPort(function))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     *adapter = uint32_t(function->m_pAdapter->GetHandle());
     *port = uint32_t(function->m_pPort->GetHandle());
@@ -272,12 +275,12 @@ static RM_STATUS portTagsOf(const CnaFunction* function, uint32_t* adapter, uint
 
 RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
-    return portTagsOf(GetCnaFunction(function), adapter, port);
+    return getPortTags(GetCnaFunction(function), adapter, port);
 }
 
 RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port)
 {
-    return portTagsOf(GetCnaFunction(board), adapter, port);
+    return getPortTags(GetCnaFunction(board), adapter, port);
 }
 
 RM_STATUS CRizCNAMgmt::GetSerialNumber(HBA_NAME name, char* text, uint32_t size)
@@ -296,7 +299,8 @@ RM_STATUS CRizCNAMgmt::GetCnaFunctionsOnPort(HBA_NAME function, HBA_NAME* functi
     const CnaPort* port = GetCnaPort(function);
     if (!functions || !count || !port)
         return RM_STATUS_ERROR;
-    if (std::exchange(*count, uint32_t(port->m_Functions.size())) < port->m_Functions.size())
+    const uint32_t capacity = std::exchange(*count, uint32_t(port->m_Functions.size()));
+    if (capacity < port->m_Functions.size())
         return RM_STATUS_ERROR_MORE_DATA;
     std::ranges::transform(port->m_Functions, functions, &CnaFunction::Name);
     return RM_STATUS_OK;

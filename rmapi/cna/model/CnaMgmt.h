@@ -1,11 +1,12 @@
-// The model of converged adapters: adapters, their ports and the functions on them.
+// Manages the converged adapters of this host: CnaAdapter objects, their CnaPort objects, and their CnaFunction
+// objects.
 //
-// The management service that would tell of adapters is absent on this platform (CnaEnumeration.cpp), so the model is
-// empty here: lookups find nothing, and what needs a function answers that it is unknown. What remains are the FCoE
-// ports of the inventory, whose capabilities are answered here.
+// On Linux, there are no such objects, because there is no management service that could find them (see
+// CnaEnumeration.cpp). So nearly all functions below fail. Only the functions about kinds and capabilities also work
+// for the FCoE ports of the inventory. Tests run with simulated adapters.
 //
-// Objects and maps are made by the constructor and stay until the end. What a refresh rewrites is guarded by a lock of
-// each adapter (CnaFields.h).
+// The constructor creates all objects. They exist as long as this CRizCNAMgmt. Each adapter has a lock for the members
+// that a refresh changes (see CnaFields.h).
 #pragma once
 
 #include <memory>
@@ -32,17 +33,19 @@ enum CnaAttributeGroup : uint32_t {
     CNA_GROUP_ALL = 10,
 };
 
-constexpr int FIRST_CNA_BOARD = 256;   // the numbers below are those of the board map
-constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // room for a value of a profile's function
+constexpr int FIRST_CNA_BOARD = 256;        // lower board numbers belong to the ports of the board map
+constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // size of the text of a property of a profile's function
 
 class CRizCNAMgmt {
 public:
-    CRizCNAMgmt(CRizFeatureList* owner, const char* logPath);  // builds the owner; no log without a path
+    // Also creates the inventory `owner`. Writes no log if `logPath` is null.
+    CRizCNAMgmt(CRizFeatureList* owner, const char* logPath);
     ~CRizCNAMgmt();
     CRizCNAMgmt(const CRizCNAMgmt&) = delete;
     CRizCNAMgmt& operator=(const CRizCNAMgmt&) = delete;
 
-    // Null: there is none.
+    // These functions return null if there is no such object. `function` is the name of a function, and `board` is its
+    // board number.
     CnaFunction* GetCnaFunction(HBA_NAME function);
     CnaFunction* GetCnaFunction(unsigned int board);
     CnaFunction* GetCnaFunctionFromCurrentMAC(HBA_NAME mac);
@@ -50,7 +53,8 @@ public:
     CnaAdapter* GetCnaAdapter(int board);
     CnaPort* GetCnaPort(HBA_NAME function);
     CnaPort* GetCnaPort(unsigned int board);
-    HBA_NAME ResolveCurrentMAC(HBA_NAME name);  // the function that has this address at present, or else the name
+    // If `name` is the current MAC address of a function, returns the name of this function. Otherwise returns `name`.
+    HBA_NAME ResolveCurrentMAC(HBA_NAME name);
 
     bool IsInit() const { return m_bInit; }
     uint32_t GetCnaCount() const { return m_CnaCount; }
@@ -62,10 +66,12 @@ public:
     bool isiSCSI(HBA_NAME function);
     bool isNIC(HBA_NAME function);
     bool isRoCE(HBA_NAME function);
-    bool isFCoE(HBA_NAME function);     // also an FCoE port of the inventory
-    bool isDrusSel(HBA_NAME function);  // any of the four
+    bool isFCoE(HBA_NAME function);  // also true for FCoE ports of the inventory
+    bool isDrusSel(
+        HBA_NAME function);  // true for all functions of converged adapters, and for FCoE ports of the inventory
 
-    // Each is false where it cannot be told; only IsMCSupported is true then.
+    // These functions return false if the function is unknown or a value cannot be read. Only IsMCSupported() returns
+    // true in this case.
     bool is_NIC_FCoE_Combo(HBA_NAME function);
     bool is_NIC_iSCSI_Combo(HBA_NAME function);
     bool is_NIC_Only_Combo(HBA_NAME function);
@@ -81,29 +87,36 @@ public:
     bool IsQCNAvailable(HBA_NAME function);
     bool IsPortRemoveAvailable(HBA_NAME function);
     bool IsLinkReconfigAvailable(HBA_NAME function);
-    bool isLinkUpOnAnySiblingPortFuncs(HBA_NAME function);  // takes the semaphore of an FCoE port
+    // Returns true if a function of the same port has a link. Locks the semaphore of the FCoE port.
+    bool isLinkUpOnAnySiblingPortFuncs(HBA_NAME function);
 
-    // Capabilities, by the numbers of RmAttributes.h: always 0, and 255 for what a converged function is not asked.
+    // Read capabilities. `tag` is one of the FEATURE_… numbers of RmAttributes.h. The value is FEATURE_VALUE_UNNAMED if
+    // the number does not apply to converged adapters. The functions always return RM_STATUS_OK.
     RM_STATUS GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* value);
     RM_STATUS GetCNAFeatureList(HBA_NAME function, uint32_t length, uint8_t* values);
 
     RM_STATUS GetBoardNum(HBA_NAME function, uint32_t* board);
     RM_STATUS GetAddress(uint32_t board, HBA_NAME* function);
-    // logical and index count for iSCSI alone. index: which initiator, then how many there are; 6 when it is beyond.
+    // Finds the tags of a function in the management service. `logical` and `index` are only used for iSCSI functions:
+    // `logical` receives the tag of an initiator. If `function` is the name of the iSCSI function itself, `index`
+    // selects the initiator, and receives the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is
+    // no initiator with this index.
     RM_STATUS GetTags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index);
     RM_STATUS GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetSerialNumber(HBA_NAME function, char* text, uint32_t size);
 
-    // group: CnaAttributeGroup. Adapter and physical attributes are not read again within 3 seconds, unless
-    // FEATURE_REFRESH_ATTRS has been asked. For an FCoE function it takes the port's semaphore.
+    // Reads attributes from the adapter again. `group` is a CnaAttributeGroup. Attributes of the groups
+    // CNA_GROUP_ADAPTER, CNA_GROUP_PHYSICAL and CNA_GROUP_ALL are only read if they are older than 3 seconds, or if a
+    // caller has read the capability FEATURE_REFRESH_ATTRS. For an FCoE function, this locks the semaphore of the port.
     RM_STATUS RefreshCNAAttrs(HBA_NAME function, uint32_t group);
     bool GetAdapterAttrs(HBA_NAME function);
     bool GetBandcoreAttrs(HBA_NAME function) { return GetAdapterAttrs(function); }
     bool GetPhysicalAttrs(HBA_NAME function);
 
-    // The values as they were read last. 1 for an unknown function or tag; 0 with the output as it was for many a tag
-    // that is of another kind of function.
+    // Return attributes as they were last read from the adapter. They return RM_STATUS_ERROR if the function or the
+    // attribute is unknown. If the attribute belongs to another kind of function, most calls return RM_STATUS_OK and do
+    // not change the output.
     RM_STATUS GetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size);
     RM_STATUS GetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
     RM_STATUS GetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);
@@ -130,7 +143,7 @@ public:
     void WriteDebug();
 
 private:
-    friend class CnaAdapter;  // enters its functions
+    friend class CnaAdapter;  // calls the AddFunction… functions
     void AddFunctionByName(HBA_NAME name, CnaFunction& function);
     void AddFunctionByCurrentMAC(CnaFunction& function);
     void AddFunctionByBoard(uint32_t board, CnaFunction& function);
@@ -142,23 +155,23 @@ private:
     uint32_t ReadPortLinkState(HBA_NAME name, const CnaFunction& function);
     std::string ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function);
 
-    std::map<uint64_t, CnaFunction*> CnaHbaNameMap;  // the bytes of a name as one number; as the next
-    std::map<uint64_t, CnaFunction*> CnaTempMACMap;
-    std::map<uint32_t, CnaFunction*> CnaBoardNumMap;
+    std::map<uint64_t, CnaFunction*> CnaHbaNameMap;   // key: the 8 bytes of the name as a number
+    std::map<uint64_t, CnaFunction*> CnaTempMACMap;   // key: the current MAC address, in the same form
+    std::map<uint32_t, CnaFunction*> CnaBoardNumMap;  // key: the board number
     Cards m_AsicContainerMap;
     CRizFeatureList* m_pFeatureList;
     bool m_bInit = false;
     bool m_bRefreshAttrs = false;
-    CRizThreadLock m_Lock;  // of m_bRefreshAttrs and the functions' m_LastRefreshTime
+    CRizThreadLock m_Lock;  // guards m_bRefreshAttrs, and CnaFunction::m_LastRefreshTime of all functions
     std::unique_ptr<HBAFeatureLogFile> m_pLog;
     std::vector<std::unique_ptr<CnaAdapter>> m_CnaAdapterList;
     uint32_t m_FCoECount = 0;
     uint32_t m_iSCSICount = 0;
     uint32_t m_NICCount = 0;
-    uint32_t m_CnaCount = 0;  // nothing is counted in it
+    uint32_t m_CnaCount = 0;  // always 0
     int m_NextBoardNum = FIRST_CNA_BOARD;
 };
 
-// In the model of the process's inventory; null also when there is none.
+// These functions search in the inventory of this process. They return null if there is no such function.
 CnaFunction* findConvergedFunction(HBA_NAME function);
 CnaAdapter* findConvergedAdapter(HBA_NAME function);

@@ -1,14 +1,15 @@
-// What the manager has its objects do.
+// The functions of CRizCNAMgmt that read or change a function, a port or an adapter.
 #include <algorithm>
 #include <utility>
 
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
+// The status codes for an unknown function, and for hardware that does not support an operation.
 static constexpr RM_STATUS NOT_FOUND = RM_STATUS_ERROR_NOT_SUPPORTED;
-static constexpr RM_STATUS NO_HARDWARE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+static constexpr RM_STATUS NOT_AVAILABLE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 
-// ---- Refreshing
+// ---- Refresh attributes
 
 bool CRizCNAMgmt::GetAdapterAttrs(HBA_NAME function)
 {
@@ -36,7 +37,8 @@ bool CRizCNAMgmt::ClearRequestAndCheckRefreshDue(const CnaFunction& function)
     return std::exchange(m_bRefreshAttrs, false) || !isFresh(function.m_LastRefreshTime);
 }
 
-static RM_STATUS readAgain(CnaFunction& function)
+// Reads all attributes of the function, its port and its adapter.
+static RM_STATUS refreshAll(CnaFunction& function)
 {
     if (function.m_bNoRefresh)
         return RM_STATUS_OK;
@@ -61,20 +63,20 @@ RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
         return function->UpdateLogicalLinkStatus();
     }
     if (group == CNA_GROUP_DISCOVERY)
-        return readAgain(*function);
+        return refreshAll(*function);
     if (!ClearRequestAndCheckRefreshDue(*function))
         return RM_STATUS_OK;
 
-    const bool adapterRead = (group == CNA_GROUP_ADAPTER || group == CNA_GROUP_ALL) && GetAdapterAttrs(name);
-    const bool functionRead = (group == CNA_GROUP_PHYSICAL || group == CNA_GROUP_ALL) && GetPhysicalAttrs(name);
-    if (!adapterRead && !functionRead)
+    const bool isAdapterRead = (group == CNA_GROUP_ADAPTER || group == CNA_GROUP_ALL) && GetAdapterAttrs(name);
+    const bool isFunctionRead = (group == CNA_GROUP_PHYSICAL || group == CNA_GROUP_ALL) && GetPhysicalAttrs(name);
+    if (!isAdapterRead && !isFunctionRead)
         return RM_STATUS_ERROR;
     std::lock_guard lock(m_Lock);
     function->m_LastRefreshTime = time(nullptr);
     return RM_STATUS_OK;
 }
 
-// ---- Of a function
+// ---- Functions
 
 RM_STATUS CRizCNAMgmt::ReadPCIRegisters(HBA_NAME name, uint8_t* registers, uint32_t length)
 {
@@ -84,7 +86,7 @@ RM_STATUS CRizCNAMgmt::ReadPCIRegisters(HBA_NAME name, uint8_t* registers, uint3
     return function ? function->ReadPCIRegisters(registers, length) : NOT_FOUND;
 }
 
-// ---- Of its port
+// ---- Ports
 
 RM_STATUS CRizCNAMgmt::Beaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state)
 {
@@ -93,12 +95,12 @@ RM_STATUS CRizCNAMgmt::Beaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE
     CnaPort* port = GetCnaPort(function);
     if (!port)
         return NOT_FOUND;
-    const RM_BEACON_STATE present = port->GetBeaconing();
+    const RM_BEACON_STATE currentState = port->GetBeaconing();
     if (set > 1)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     if (set)
-        return present == RM_BEACON_UNKNOWN ? NO_HARDWARE : port->SetBeaconing(*state);
-    *state = present;
+        return currentState == RM_BEACON_UNKNOWN ? NOT_AVAILABLE : port->SetBeaconing(*state);
+    *state = currentState;
     return RM_STATUS_OK;
 }
 
@@ -138,7 +140,7 @@ RM_STATUS CRizCNAMgmt::TxThrottle(HBA_NAME name, uint8_t set, uint32_t* value)
         return RM_STATUS_ERROR;
     const CnaFunction* function = GetCnaFunction(name);
     if (!isOfSecondGeneration(function) || !function->m_pPort)
-        return NO_HARDWARE;
+        return NOT_AVAILABLE;
     return set ? function->m_pPort->SetTxThrottle(*value) : function->m_pPort->GetTxThrottle(value);
 }
 
@@ -146,7 +148,7 @@ RM_STATUS CRizCNAMgmt::SetVNTagConfigInfo(HBA_NAME name, rmvntagconfigInfo* info
 {
     const CnaFunction* function = GetCnaFunction(name);
     if (!isOfSecondGeneration(function) || !function->m_pPort || function->GetCNAType() != CNA_NIC)
-        return NO_HARDWARE;
+        return NOT_AVAILABLE;
     return function->m_pPort->SetVNTagConfigInfo(info, copyUnderLock(function->m_pAdapter, function->m_PciFunc));
 }
 
@@ -154,18 +156,18 @@ RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME function, const char* speed, RM_
 {
     CnaPort* port = GetCnaPort(function);
     if (!port)
-        return NO_HARDWARE;
+        return NOT_AVAILABLE;
     if (!port->m_pAdapter)
         return RM_STATUS_ERROR;
-    return port->m_pAdapter->IsSecondGeneration() ? NO_HARDWARE : port->SetPhyPortSpeed(speed, mode, flag);
+    return port->m_pAdapter->IsSecondGeneration() ? NOT_AVAILABLE : port->SetPhyPortSpeed(speed, mode, flag);
 }
 
-// ---- Of its adapter
+// ---- Adapters
 
 RM_STATUS CRizCNAMgmt::SetVNTagState(HBA_NAME name, uint32_t state)
 {
     const CnaFunction* function = GetCnaFunction(name);
-    return isOfSecondGeneration(function) ? function->m_pAdapter->SetVNTagState(state) : NO_HARDWARE;
+    return isOfSecondGeneration(function) ? function->m_pAdapter->SetVNTagState(state) : NOT_AVAILABLE;
 }
 
 RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
@@ -180,7 +182,8 @@ RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
     EventLog* events = function->m_pAdapter->GetEventLogObject();
     events->GetEventLogEntries();
     const std::vector<EventLog_Entry> entries = events->ExtractEntries();
-    if (std::exchange(log->count, uint32_t(entries.size())) < entries.size())
+    const uint32_t capacity = std::exchange(log->count, uint32_t(entries.size()));
+    if (capacity < entries.size())
         return RM_STATUS_ERROR_MORE_DATA;
     std::copy(entries.begin(), entries.end(), log->entries);
     return RM_STATUS_OK;

@@ -8,9 +8,10 @@
 
 CnaPort::CnaPort(int tag, HBAFeatureLogFile* log) : m_PortTag(tag), m_pLog(log)
 {
-    constexpr size_t ZERO_AT_FIRST[] = {PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, 4, 5, 7, 33};
+    // The attributes of these words are 0 until they are read. All others are CNA_UNKNOWN.
+    constexpr size_t INITIALLY_ZERO[] = {PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, 4, 5, 7, 33};
     m_Properties.fill(CNA_UNKNOWN);
-    for (const size_t word : ZERO_AT_FIRST)
+    for (const size_t word : INITIALLY_ZERO)
         m_Properties[word] = 0;
 }
 
@@ -26,8 +27,9 @@ RM_STATUS CnaPort::LogIfFailed(RM_STATUS status, const char* failure) const
 RM_BEACON_STATE CnaPort::GetBeaconing()
 {
     MAL_PortProperties properties{};
-    if (LogIfFailed(MAL_GetGroup_PortDiscoveryAndConfiguration(m_PortTag, &properties),
-               "[PortDiscoConfig::Beaconing] Get op failed (MAL_GetGroup_PortDiscoveryAndConfiguration). rmStatus="))
+    if (LogIfFailed(
+            MAL_GetGroup_PortDiscoveryAndConfiguration(m_PortTag, &properties),
+            "[PortDiscoConfig::Beaconing] Get op failed (MAL_GetGroup_PortDiscoveryAndConfiguration). rmStatus="))
         return RM_BEACON_UNKNOWN;
     if (properties.BeaconState == MAL_ENABLED)
         return RM_BEACON_ON;
@@ -38,7 +40,7 @@ RM_STATUS CnaPort::SetBeaconing(RM_BEACON_STATE state)
 {
     const MAL_PortSettings settings = {.Beacon = state == RM_BEACON_ON ? MAL_ENABLED : MAL_DISABLED};
     return LogIfFailed(MAL_SetPortPhysicalProperties(m_PortTag, &settings),
-                  "[PortDiscoConfig::Beaconing] Set op failed (MAL_SetPortPhysicalProperties). rmStatus=");
+                       "[PortDiscoConfig::Beaconing] Set op failed (MAL_SetPortPhysicalProperties). rmStatus=");
 }
 
 RM_STATUS CnaPort::GetTxThrottle(uint32_t* value)
@@ -47,7 +49,7 @@ RM_STATUS CnaPort::GetTxThrottle(uint32_t* value)
         return RM_STATUS_ERROR;
     int32_t throttle = 0;
     if (LogIfFailed(MAL_GetTxThrottle(m_PortTag, &throttle),
-               "[PortDiscoConfig::GetTxThrottle] Get op failed (MAL_GetTxThrottle). rmStatus="))
+                    "[PortDiscoConfig::GetTxThrottle] Get op failed (MAL_GetTxThrottle). rmStatus="))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     *value = uint32_t(throttle);
     return RM_STATUS_OK;
@@ -56,7 +58,7 @@ RM_STATUS CnaPort::GetTxThrottle(uint32_t* value)
 RM_STATUS CnaPort::SetTxThrottle(uint32_t value)
 {
     if (LogIfFailed(MAL_SetTxThrottle(m_PortTag, int32_t(value)),
-               "[PortDiscoConfig::SetTxThrottle] Get op failed (MAL_SetTxThrottle). err="))
+                    "[PortDiscoConfig::SetTxThrottle] Get op failed (MAL_SetTxThrottle). err="))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     return RM_STATUS_OK;
 }
@@ -66,7 +68,7 @@ RM_STATUS CnaPort::SetVNTagConfigInfo(rmvntagconfigInfo* info, uint32_t function
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
     return LogIfFailed(MAL_VNTagConfigProvisionInfo(m_PortTag, int32_t(function), malFieldText(info->path).c_str()),
-                  "[PortDiscoConfig::SetVNTagConfigInfo] Failed (MAL_VNTagConfigProvisionInfo). err=");
+                       "[PortDiscoConfig::SetVNTagConfigInfo] Failed (MAL_VNTagConfigProvisionInfo). err=");
 }
 
 RM_STATUS CnaPort::SetPhyPortSpeed(const char* speed, RM_PHY_SPEED_MODE mode, int cableLength)
@@ -74,7 +76,7 @@ RM_STATUS CnaPort::SetPhyPortSpeed(const char* speed, RM_PHY_SPEED_MODE mode, in
     if (mode != PHY_SPEED_DEFAULT && mode != PHY_SPEED_AUTO && mode != PHY_SPEED_FORCE)
         return RM_STATUS_ERROR_INVALID_ARG;
     return LogIfFailed(MAL_SetPhyPortSpeedSettings(m_PortTag, speed, mode, int8_t(cableLength)),
-                  "[PortDiscoConfig::SetPhyPortSpeed] Get op failed (MAL_SetPhyPortSpeedSettings). err=");
+                       "[PortDiscoConfig::SetPhyPortSpeed] Get op failed (MAL_SetPhyPortSpeedSettings). err=");
 }
 
 RM_STATUS CnaPort::EraseConfig()
@@ -84,15 +86,19 @@ RM_STATUS CnaPort::EraseConfig()
 
 void CnaPort::ANspeedVals(uint32_t count, std::string unit, const std::string* list, std::vector<uint32_t>* speeds)
 {
-    constexpr size_t UNIT_AND_COMMA = 3;
+    constexpr size_t UNIT_AND_COMMA_LENGTH = 3;
     std::ranges::transform(unit, unit.begin(), [](unsigned char letter) { return char(tolower(letter)); });
-    const size_t before = speeds->size();
-    for (size_t position = 0, found; count > 0 && (found = list->find(unit, position)) != std::string::npos; --count) {
+    const size_t oldCount = speeds->size();
+    size_t position = 0;
+    for (; count > 0; --count) {
+        const size_t found = list->find(unit, position);
+        if (found == std::string::npos)
+            break;
         const size_t comma = list->rfind(',', found);
         const size_t start = comma == std::string::npos ? position : comma + 1;
         speeds->push_back(uint32_t(atoi(list->substr(start, found - position).c_str())));
-        position = found + UNIT_AND_COMMA;
+        position = found + UNIT_AND_COMMA_LENGTH;
     }
-    if (speeds->size() > before)
+    if (speeds->size() > oldCount)
         std::ranges::sort(*speeds, std::greater());
 }

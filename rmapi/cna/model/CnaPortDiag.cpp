@@ -1,4 +1,5 @@
-// The tests that a port runs. Their record is shared with whoever watches or cancels them.
+// Runs the tests of a port of a converged adapter. Other threads read the results of a running test, and can cancel the
+// test through them (see rmapi/diag/Results.h).
 #include <algorithm>
 #include <cstring>
 
@@ -11,13 +12,13 @@
 
 namespace {
 
-// The cycles go to the service in chunks, so that a cancel is seen between them.
+// A test runs in chunks. Between two chunks, it checks whether another thread has cancelled it.
 constexpr struct Loopback {
     RM_DIAG_TEST test;
     const char* name;
-    uint8_t mode;  // MalLoopback; 0 for the test that stays inside the controller
+    uint8_t mode;  // MalLoopback, or 0 for the test that transfers data only inside the controller
     uint32_t byteCount;
-    int chunk;
+    int chunk;  // the approximate number of cycles in a chunk
 } LOOPBACKS[] = {
     {RM_DIAG_TEST_DDR_DMA_LOOPBACK, "HostToDDRDMA", 0, 4096, 500},
     {RM_DIAG_TEST_MAC_LOOPBACK, "MACLoopback", MAL_MAC_LOOPBACK, 4056, 500},
@@ -25,47 +26,54 @@ constexpr struct Loopback {
     {RM_DIAG_TEST_EXTERNAL_LOOPBACK, "ExternalLoopback", MAL_EXTERNAL_LOOPBACK, 8192, 2500},
 };
 
-constexpr uint32_t BIG_LOOP = 10000;  // cycles, of which an infinite test runs one lot after the other
+constexpr uint32_t CYCLES_PER_BIG_LOOP = 10000;  // an infinite test repeats this number of cycles until it is cancelled
 
-const Loopback* loopbackOf(RM_DIAG_TEST test)
+const Loopback* findLoopback(RM_DIAG_TEST test)
 {
     const Loopback* found = std::ranges::find(LOOPBACKS, test, &Loopback::test);
     return found == std::end(LOOPBACKS) ? nullptr : found;
 }
 
-std::string expanded(const std::string& pattern)
+// Repeats a pattern of one or two characters until it has the full length. An empty pattern becomes the default
+// pattern.
+std::string expandPattern(const std::string& pattern)
 {
-    constexpr size_t LONGEST_REPEATED = 2;
-    std::string whole = pattern.empty() ? "12345678" : pattern;
-    while (pattern.size() <= LONGEST_REPEATED && whole.size() < RM_DIAG_PATTERN_SIZE)
-        whole += pattern;
-    return whole;
+    constexpr size_t MAX_REPEATED_LENGTH = 2;
+    std::string expandedPattern = pattern.empty() ? "12345678" : pattern;
+    while (pattern.size() <= MAX_REPEATED_LENGTH && expandedPattern.size() < RM_DIAG_PATTERN_SIZE)
+        expandedPattern += pattern;
+    return expandedPattern;
 }
 
 class LoopbackRun {
 public:
     LoopbackRun(const CnaPort& port, const Loopback* kind, uint32_t stopOnErrors, const std::string& pattern,
                 rm_diag_results& results)
-        : m_port(port), m_kind(kind), m_stopOnErrors(stopOnErrors), m_pattern(expanded(pattern)), m_results(results)
+        : m_port(port),
+          m_kind(kind),
+          m_stopOnErrors(stopOnErrors),
+          m_pattern(expandPattern(pattern)),
+          m_results(results)
     {
     }
 
     void run(uint32_t cycles, bool infinite)
     {
-        for (uint32_t left = infinite ? BIG_LOOP : cycles; left > 0 && !isCanceled(m_results);) {
+        for (uint32_t remainingCycles = infinite ? CYCLES_PER_BIG_LOOP : cycles;
+             remainingCycles > 0 && !isCanceled(m_results);) {
             if (!m_kind) {
                 atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
                 ++atomicWord(m_results.CycleErrors);
                 return;
             }
-            const uint32_t chunk = std::min(left, uint32_t(Convert::GenerateRandomNear(m_kind->chunk)));
-            left -= chunk;
+            const uint32_t chunk = std::min(remainingCycles, uint32_t(Convert::GenerateRandomNear(m_kind->chunk)));
+            remainingCycles -= chunk;
             runChunk(chunk);
-            count(chunk);
+            countResults(chunk);
             if (m_hasFailed && m_control.StopOnError)
                 return;
-            if (infinite && left == 0) {
-                left = BIG_LOOP;
+            if (infinite && remainingCycles == 0) {
+                remainingCycles = CYCLES_PER_BIG_LOOP;
                 ++m_bigLoops;
             }
         }
@@ -79,7 +87,8 @@ public:
         if (results.DiagState == RM_DIAG_STATE_CANCELING)
             logEntry(log, "[CNALoopback]pResults->DiagState == RM_DIAG_STATE_CANCELING. Canceling test...");
         // clang-format off
-        logEntry(log, "[CNALoopback] returnStat= ", m_last, " .rmStatus= ", status(), " .BigLoopCount=", m_bigLoops,
+        logEntry(log, "[CNALoopback] returnStat= ", m_lastStatus, " .rmStatus= ", status(),
+                 " .BigLoopCount=", m_bigLoops,
                  "\n\n   DIZA_DiagCtl.ComplCycles=", m_control.ComplCycles,
                  "\n   DIZA_DiagCtl.ErrorCycles=", m_control.ErrorCycles,
                  "\n   DIZA_DiagCtl.DataMiscompares=", m_control.DataMiscompares,
@@ -113,14 +122,14 @@ private:
         m_control.NumCycles = cycles;
         const int32_t controller = m_port.m_pAdapter->GetHandle();
         const auto number = uint8_t(copyUnderLock(m_port.m_pAdapter, m_port.m_PortNumber));
-        m_last = m_kind->mode ? RunNUVINWLoopbackTest(controller, number, &m_control)
-                              : RunDIZADmaTest(controller, &m_control);
+        m_lastStatus = m_kind->mode ? RunNUVINWLoopbackTest(controller, number, &m_control)
+                                    : RunDIZADmaTest(controller, &m_control);
     }
 
-    void count(uint32_t cycles)
+    void countResults(uint32_t cycles)
     {
         const auto errors = atomicWord(m_results.CycleErrors);
-        if (m_last == RM_STATUS_OK)
+        if (m_lastStatus == RM_STATUS_OK)
             atomicWord(m_results.ComplCycles) += cycles;
         else
             errors += errors == 0 && !m_stopOnErrors ? cycles : 1;
@@ -128,14 +137,14 @@ private:
         atomicWord(m_results.DataMiscompares) += m_control.DataMiscompares;
         atomicWord(m_results.RecvErrors) += m_control.RecvErrors;
         atomicWord(m_results.XmitErrors) += m_control.XmitErrors;
-        if (!m_hasFailed)  // the first failure stands
-            atomicWord(m_results.DiagStatus) = verdict();
-        m_hasFailed |= m_last != RM_STATUS_OK;
+        if (!m_hasFailed)  // keep the status of the first failure
+            atomicWord(m_results.DiagStatus) = getDiagStatus();
+        m_hasFailed |= m_lastStatus != RM_STATUS_OK;
     }
 
-    RM_DiagStatus verdict() const
+    RM_DiagStatus getDiagStatus() const
     {
-        if (m_last == RM_STATUS_OK)
+        if (m_lastStatus == RM_STATUS_OK)
             return RM_DIAG_STATUS_OK;
         if (m_control.RecvErrors || m_control.DataMiscompares)
             return RM_DIAG_STATUS_ERROR_MISCOMPARE;
@@ -143,12 +152,12 @@ private:
     }
 
     const CnaPort& m_port;
-    const Loopback* const m_kind;  // null: there is no such test
+    const Loopback* const m_kind;  // null if there is no such test
     const uint32_t m_stopOnErrors;
     const std::string m_pattern;
     rm_diag_results& m_results;
     DIZA_DiagCtl m_control{};
-    RM_STATUS m_last = RM_STATUS_OK;
+    RM_STATUS m_lastStatus = RM_STATUS_OK;
     bool m_hasFailed = false;
     uint32_t m_bigLoops = 0;
 };
@@ -160,19 +169,20 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
 {
     if (!results || !pattern)
         return RM_STATUS_ERROR;
-    const Loopback* kind = loopbackOf(test);
-    const std::string given(pattern, strnlen(pattern, RM_DIAG_PATTERN_SIZE));
+    const Loopback* kind = findLoopback(test);
+    const std::string givenPattern(pattern, strnlen(pattern, RM_DIAG_PATTERN_SIZE));
     const HBA_NAME wwpn = copyUnderLock(m_pAdapter, m_FCoEWWPN);
     logComment(m_pLog, "CNALoopback. TestType= ", int(test), "(", kind ? kind->name : "Unknown", ")",
                " .Time: ", HBAFeatureLogFile::todayDate());
     logEntry(m_pLog, "[CNALoopback] ObjectPort/MAC: ", Convert::toString(&wwpn), "\n   bcTag=0x",
-             formatHexNumber(m_pAdapter->GetHandle()), " , portTag=0x", formatHexNumber(m_PortTag), "\n   NumCycles=", cycles,
-             " ,StopOnErrors=", stopOnErrors, " ,Infinite=", infinite, " ,Pattern=", given);
+             formatHexNumber(m_pAdapter->GetHandle()), " , portTag=0x", formatHexNumber(m_PortTag),
+             "\n   NumCycles=", cycles, " ,StopOnErrors=", stopOnErrors, " ,Infinite=", infinite,
+             " ,Pattern=", givenPattern);
 
-    // A cancel that has come by now must not be lost.
+    // Another thread can already have cancelled the test. Do not overwrite this state.
     if (const uint32_t state = atomicWord(results->DiagState); state != RM_DIAG_STATE_CANCELING)
         changeState(*results, state, RM_DIAG_STATE_RUNNING);
-    LoopbackRun run(*this, kind, stopOnErrors, given, *results);
+    LoopbackRun run(*this, kind, stopOnErrors, givenPattern, *results);
     run.run(cycles, infinite != 0);
     run.log(m_pLog);
     return run.status();
@@ -180,13 +190,14 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
 
 // ---- Twisted-pair ports
 
-static uint32_t verdictOfSelfTest(uint32_t result)
+static uint32_t convertSelfTestResult(uint32_t result)
 {
-    // The result of the PHY, and the status that callers know it by.
-    constexpr std::pair<uint32_t, uint32_t> VERDICTS[] = {{0, RM_DIAG_STATUS_OK}, {1, 22}, {4, 21}};
-    for (const auto& [known, verdict] : VERDICTS)
-        if (result == known)
-            return verdict;
+    // Each pair contains a result of the port, and the value of rm_diag_results::DiagStatus. RmDiag.h has no names for
+    // 21 and 22.
+    constexpr std::pair<uint32_t, uint32_t> STATUSES[] = {{0, RM_DIAG_STATUS_OK}, {1, 22}, {4, 21}};
+    for (const auto& [knownResult, status] : STATUSES)
+        if (result == knownResult)
+            return status;
     return RM_DIAG_STATUS_ERROR;
 }
 
@@ -197,7 +208,7 @@ RM_STATUS CnaPort::CNAMDIOSelfTest(rm_diag_results* results)
     uint32_t result = 0;
     if (const RM_STATUS failed = RunMDIOSelfTest(GetHandle(), &result))
         return failed;
-    atomicWord(results->DiagStatus) = verdictOfSelfTest(result);
+    atomicWord(results->DiagStatus) = convertSelfTestResult(result);
     return RM_STATUS_OK;
 }
 

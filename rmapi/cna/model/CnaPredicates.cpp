@@ -1,4 +1,4 @@
-// What a converged function is, and what the service offers for it.
+// The functions of CRizCNAMgmt that return the kind of a function, and the settings that its port and adapter support.
 #include <algorithm>
 #include <cstring>
 
@@ -71,8 +71,8 @@ bool CRizCNAMgmt::Is1GInterface(HBA_NAME name)
     if (!port)
         return false;
     const auto [negotiated, forced, configured] = copyUnderLock(port->m_pAdapter, port->m_SpeedTexts);
-    const std::string offered = negotiated + "," + forced;
-    return offered != "," && offered.find("10Gb") == std::string::npos && offered.find("40Gb") == std::string::npos;
+    const std::string speeds = negotiated + "," + forced;
+    return speeds != "," && speeds.find("10Gb") == std::string::npos && speeds.find("40Gb") == std::string::npos;
 }
 
 static bool isLinkUp(CnaFunction& function)
@@ -92,7 +92,7 @@ bool CRizCNAMgmt::isLinkUpOnAnySiblingPortFuncs(HBA_NAME name)
     return port && std::ranges::any_of(port->m_Functions, [](CnaFunction* each) { return isLinkUp(*each); });
 }
 
-// ---- What the service is asked
+// ---- Settings that the management service reports
 
 namespace {
 
@@ -100,7 +100,7 @@ struct Tags {
     int32_t adapter, port;
 };
 
-std::optional<Tags> tagsOf(CRizCNAMgmt& model, HBA_NAME name)
+std::optional<Tags> findTags(CRizCNAMgmt& model, HBA_NAME name)
 {
     uint32_t adapter = 0, port = 0;
     if (model.GetPortDiscoConfigTags(name, &adapter, &port) != RM_STATUS_OK)
@@ -108,45 +108,46 @@ std::optional<Tags> tagsOf(CRizCNAMgmt& model, HBA_NAME name)
     return Tags{int32_t(adapter), int32_t(port)};
 }
 
-std::optional<MalChannelMgmtCnaInfo> channelModesOf(CRizCNAMgmt& model, HBA_NAME name, bool inProfiles = false)
+// Adapters of the Morvane family store the modes in profiles. `inProfiles` is true to read them there.
+std::optional<MalChannelMgmtCnaInfo> readChannelModes(CRizCNAMgmt& model, HBA_NAME name, bool inProfiles = false)
 {
-    const auto tags = tagsOf(model, name);
-    const auto read = inProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
+    const auto tags = findTags(model, name);
+    const auto readModes = inProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
     MalChannelMgmtCnaInfo modes{};
-    return tags && read(tags->adapter, &modes) == RM_STATUS_OK ? std::optional(modes) : std::nullopt;
+    return tags && readModes(tags->adapter, &modes) == RM_STATUS_OK ? std::optional(modes) : std::nullopt;
 }
 
 }  // namespace
 
 bool CRizCNAMgmt::IsQEVenabled(HBA_NAME name)
 {
-    const auto modes = channelModesOf(*this, name);
+    const auto modes = readChannelModes(*this, name);
     return modes && malFieldText(modes->CurrentManagementType) == "QEV";
 }
 
 bool CRizCNAMgmt::IsMultiChannelActive(HBA_NAME name)
 {
-    const auto modes = channelModesOf(*this, name);
+    const auto modes = readChannelModes(*this, name);
     return modes && malFieldText(modes->CurrentManagementType) != "N/A";
 }
 
-// Whatever its name says, callers rely on the mode in force.
+// Despite the name of this function, callers need the current mode, and not the one for the next reboot.
 bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
 {
     const bool inProfiles = is_Morvane(name);
-    const auto modes = channelModesOf(*this, name, inProfiles);
+    const auto modes = readChannelModes(*this, name, inProfiles);
     return modes && malFieldText(modes->CurrentManagementType) != (inProfiles ? "None" : "N/A");
 }
 
 bool CRizCNAMgmt::IsMCSupported(HBA_NAME name)
 {
-    const auto modes = channelModesOf(*this, name);
+    const auto modes = readChannelModes(*this, name);
     return !modes || !upperCase(malFieldText(modes->SupportedMCTypes)).starts_with("N/A");
 }
 
 bool CRizCNAMgmt::IsZJFLEXAvailable(HBA_NAME name)
 {
-    const auto modes = is_Morvane(name) ? channelModesOf(*this, name, true) : std::nullopt;
+    const auto modes = is_Morvane(name) ? readChannelModes(*this, name, /* inProfiles */ true) : std::nullopt;
     return modes && std::ranges::any_of(malSplit(upperCase(malFieldText(modes->SupportedMCTypes)), ","),
                                         [](const std::string& mode) { return mode.starts_with("ZJFLEX"); });
 }
@@ -154,17 +155,17 @@ bool CRizCNAMgmt::IsZJFLEXAvailable(HBA_NAME name)
 bool CRizCNAMgmt::IsDCBAvailable(HBA_NAME name)
 {
     const CnaFunction* function = GetCnaFunction(name);
-    const bool canHaveIt = is_Direzov_CNA(name) || is_Morvane(name) ||
-                           (function && (isBrondelBoard(function->DeviceId()) || !is_NIC_Only_Combo(name)));
-    const auto tags = tagsOf(*this, name);
+    const bool canHaveDcb = is_Direzov_CNA(name) || is_Morvane(name) ||
+                            (function && (isBrondelBoard(function->DeviceId()) || !is_NIC_Only_Combo(name)));
+    const auto tags = findTags(*this, name);
     MalDcbxPortVars dcbx{};
-    return canHaveIt && !Is1GInterface(name) && tags && MAL_GetDcbxPortVars(tags->port, &dcbx) == RM_STATUS_OK &&
+    return canHaveDcb && !Is1GInterface(name) && tags && MAL_GetDcbxPortVars(tags->port, &dcbx) == RM_STATUS_OK &&
            dcbx.DCBXState != MAL_STATE_UNKNOWN;
 }
 
 bool CRizCNAMgmt::IsETSAvailable(HBA_NAME name)
 {
-    const auto tags = tagsOf(*this, name);
+    const auto tags = findTags(*this, name);
     MalPgProps groups{};
     return tags && MAL_GetPGProperties(tags->port, &groups) == RM_STATUS_OK &&
            groups.operational.flags.OperationalMode != MAL_STATE_UNKNOWN;
@@ -173,15 +174,15 @@ bool CRizCNAMgmt::IsETSAvailable(HBA_NAME name)
 bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
 {
     constexpr char NONE[] = "N/A";
-    const auto tags = tagsOf(*this, name);
+    const auto tags = findTags(*this, name);
     MalQcnProps qcn{};
     return tags && MAL_GetQCNProperties(tags->port, &qcn) == RM_STATUS_OK && memcmp(&qcn, NONE, sizeof NONE) != 0;
 }
 
-// The first port always stays.
+// The first port can never be removed, so the search begins with the second one.
 bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
 {
-    const auto tags = tagsOf(*this, name);
+    const auto tags = findTags(*this, name);
     if (!tags)
         return false;
     const TagList ports(MAL_EnumeratePMPorts, tags->adapter, MAL_CONFIGURED_PROFILE);
@@ -196,10 +197,12 @@ bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
 
 bool CRizCNAMgmt::IsLinkReconfigAvailable(HBA_NAME name)
 {
-    const auto tags = tagsOf(*this, name);
-    std::vector<uint32_t> offered;
-    return tags && (MalNode(tags->adapter) / "LinkReconfiguration").listChildNumbers("LinkConfig", offered) == RM_STATUS_OK &&
-           !offered.empty();
+    const auto tags = findTags(*this, name);
+    std::vector<uint32_t> configurations;
+    return tags &&
+           (MalNode(tags->adapter) / "LinkReconfiguration").listChildNumbers("LinkConfig", configurations) ==
+               RM_STATUS_OK &&
+           !configurations.empty();
 }
 
 bool CRizCNAMgmt::IsAdapterSRIOVEnabled(HBA_NAME name)

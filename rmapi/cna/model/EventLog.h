@@ -1,4 +1,5 @@
-// The event log of a converged adapter. On this platform its entries are never fetched; it can be cleared.
+// The event log of a converged adapter. On Linux, the log can be cleared, but its entries are never read from the
+// adapter.
 #pragma once
 
 #include <mutex>
@@ -19,11 +20,11 @@ public:
     virtual RM_STATUS RefreshEventLogs();
     virtual RM_STATUS ClearEventLogs();
     virtual uint32_t GetSize() const;
-    std::vector<EventLog_Entry> ExtractEntries();  // leaves none
+    std::vector<EventLog_Entry> ExtractEntries();  // returns all entries, and removes them from this object
 
     const int32_t m_AdapterTag;
     std::vector<EventLog_Entry> m_Entries;
 
 private:
-    mutable std::mutex m_Lock;  // of the entries
+    mutable std::mutex m_Lock;  // guards m_Entries
 };
