@@ -1,11 +1,12 @@
-// What the rows cost: the record of a controller against the same lookups and reads made bare.
+// Measures how long it takes to read the properties of a controller: with MAL_GetBCProperties(), and with direct calls
+// for the same properties. The difference is the cost of MalRows.h.
 #include "rmapi/cna/mal/MalController.h"
 
 #include <benchmark/benchmark.h>
 
 #include "simulation/testing/TestService.h"
 
-static void controllerRecord(benchmark::State& state)
+static void readControllerProperties(benchmark::State& state)
 {
     TestService service;
     service.recordRequests(false);
@@ -14,9 +15,9 @@ static void controllerRecord(benchmark::State& state)
     for (auto _ : state)
         benchmark::DoNotOptimize(MAL_GetBCProperties(controller, &properties));
 }
-BENCHMARK(controllerRecord);
+BENCHMARK(readControllerProperties);
 
-static void itsPrimitivesBare(benchmark::State& state)
+static void readSamePropertiesWithDirectCalls(benchmark::State& state)
 {
     TestService service;
     service.recordRequests(false);
@@ -37,4 +38,4 @@ static void itsPrimitivesBare(benchmark::State& state)
         }
     }
 }
-BENCHMARK(itsPrimitivesBare);
+BENCHMARK(readSamePropertiesWithDirectCalls);

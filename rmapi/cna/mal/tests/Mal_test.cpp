@@ -1,4 +1,4 @@
-// The primitives, with a service that is absent, busy or answering.
+// Tests the calls to the management service while the service works, is busy, fails, or does not exist.
 // run: threads
 #include "rmapi/cna/mal/Mal.h"
 
@@ -19,20 +19,27 @@ namespace {
 
 constexpr char TARGET[] = "Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target5";
 
-int32_t lookUp(int32_t parent, const char* name, MalLookup kind)
+// Codes and statuses that the simulated service returns in these tests. The library does not interpret them.
+constexpr uint32_t SERVICE_FAILURE = 1;
+constexpr int32_t FIRST_SERVICE_CODE = 21, SECOND_SERVICE_CODE = 50;
+
+int32_t findTag(int32_t parent, const char* name, MalLookup kind)
 {
     int32_t tag = 0;
-    EXPECT_EQ(MAL_get_node_tag(parent, name, &tag, kind), 0u) << name;
+    EXPECT_EQ(MAL_get_node_tag(parent, name, &tag, kind), RM_STATUS_OK) << name;
     return tag;
 }
 
-// One call of each primitive with its outcome.
-struct Outcomes {
-    explicit Outcomes(TestService& service)
+// The status of each call, with the name of the call.
+using Statuses = std::vector<std::pair<std::string, RM_STATUS>>;
+
+// Calls each function once. The members hold the parameters and the results.
+struct AllCalls {
+    explicit AllCalls(TestService& service)
         : controller(service.tag(converged::OLDER_ADAPTER)),
           port(service.tag(converged::PORT)),
-          throttle(lookUp(port, "TxThrottle", MAL_PROPERTY)),
-          dump(lookUp(port, "DumpTransceiverData", MAL_ACTION))
+          throttle(findTag(port, "TxThrottle", MAL_PROPERTY)),
+          dump(findTag(port, "DumpTransceiverData", MAL_ACTION))
     {
     }
 
@@ -47,18 +54,19 @@ struct Outcomes {
     char text[MAL_STATUS_TEXT_SIZE] = "";
     char serviceVersion[256] = "unread", hierarchyVersion[256] = "unread";
 
-    std::vector<RM_STATUS> run()
+    Statuses run()
     {
-        return {MAL_get_node_tag(port, "TxThrottle", &tag, MAL_PROPERTY),
-                MAL_get_valid_instances(controller, "NICPhysicalHBA", instances, &count),
-                MAL_get_property_val(port, throttle, value, sizeof value),
-                MAL_set_property_val(port, throttle, "12", 2),
-                MAL_refresh_group(port),
-                MAL_do_action(port, dump, &params, &result, 0),
-                MAL_do_action(port, dump, &params, &result, 1),
-                MAL_do_action_with_status(port, dump, &params, &result, &code, text),
-                MAL_DIZA_Init(serviceVersion, hierarchyVersion),
-                MAL_DIZA_Exit()};
+        constexpr int32_t WITHOUT_RAW_STATUS = 0, WITH_RAW_STATUS = 1;
+        return {{"find", MAL_get_node_tag(port, "TxThrottle", &tag, MAL_PROPERTY)},
+                {"list", MAL_get_valid_instances(controller, "NICPhysicalHBA", instances, &count)},
+                {"get", MAL_get_property_val(port, throttle, value, sizeof value)},
+                {"set", MAL_set_property_val(port, throttle, "12", 2)},
+                {"refresh", MAL_refresh_group(port)},
+                {"do", MAL_do_action(port, dump, &params, &result, WITHOUT_RAW_STATUS)},
+                {"do with raw status", MAL_do_action(port, dump, &params, &result, WITH_RAW_STATUS)},
+                {"do with last status", MAL_do_action_with_status(port, dump, &params, &result, &code, text)},
+                {"start", MAL_DIZA_Init(serviceVersion, hierarchyVersion)},
+                {"stop", MAL_DIZA_Exit()}};
     }
 };
 
@@ -76,14 +84,14 @@ protected:
         free(m_log);
     }
 
-    std::string log()
+    std::string readLog()
     {
         fflush(LogFp);
         return {m_log, m_logSize};
     }
 
     TestService service;
-    Outcomes outcomes{service};
+    AllCalls calls{service};
 
 private:
     FILE* m_formerLog = LogFp;
@@ -91,128 +99,192 @@ private:
     size_t m_logSize = 0;
 };
 
-using Statuses = std::vector<RM_STATUS>;
-
 }  // namespace
 
-TEST_F(MalTest, AServiceThatAnswers)
+TEST_F(MalTest, CallsReturnTheValuesOfTheService)
 {
-    EXPECT_EQ(outcomes.run(), Statuses(10, RM_STATUS_OK));
-    EXPECT_EQ(outcomes.tag, outcomes.throttle);
-    EXPECT_EQ(outcomes.count, 3u);
-    EXPECT_EQ(outcomes.instances[2], 4u);
-    EXPECT_STREQ(outcomes.value, "1");
+    EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_OK},
+                                     {"list", RM_STATUS_OK},
+                                     {"get", RM_STATUS_OK},
+                                     {"set", RM_STATUS_OK},
+                                     {"refresh", RM_STATUS_OK},
+                                     {"do", RM_STATUS_OK},
+                                     {"do with raw status", RM_STATUS_OK},
+                                     {"do with last status", RM_STATUS_OK},
+                                     {"start", RM_STATUS_OK},
+                                     {"stop", RM_STATUS_OK}}));
+
+    // The functions have found, read and written these values.
+    EXPECT_EQ(calls.tag, calls.throttle);
+    EXPECT_EQ(calls.count, 3u);
+    EXPECT_EQ(calls.instances[2], 4u);
+    EXPECT_STREQ(calls.value, "1");
     EXPECT_EQ(service.at(converged::PORT).text("TxThrottle"), "12");
     EXPECT_EQ(std::ranges::count(service.calls(), sim::Call{"refresh PortDiscoveryAndConfiguration0"}), 1);
-    EXPECT_EQ(outcomes.result.value, 0);
-    EXPECT_EQ(outcomes.code, 0);
-    EXPECT_THAT(outcomes.text, testing::StartsWith("A2000000 A2000001 "));
-    EXPECT_STREQ(outcomes.serviceVersion, "10.6.231.0");
-    EXPECT_STREQ(outcomes.hierarchyVersion, "4.2.17");
+
+    // The action has returned the data of the transceiver as the text of the last status.
+    EXPECT_EQ(calls.result.value, 0);
+    EXPECT_EQ(calls.code, 0);
+    EXPECT_THAT(calls.text, testing::StartsWith("A2000000 A2000001 "));
+
+    EXPECT_STREQ(calls.serviceVersion, "10.6.231.0");
+    EXPECT_STREQ(calls.hierarchyVersion, "4.2.17");
 }
 
-TEST_F(MalTest, ABusyAdapterIsToldFromOtherFailures)
+TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
 {
-    constexpr uint32_t FAILED = 1;
     service.injectFault({.status = MAL_ADAPTER_BUSY});
-    EXPECT_EQ(outcomes.run(), (Statuses{114, 114, 64, 64, 64, 64, 64, 64, 64, 114}));
+    EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
+                                     {"list", RM_STATUS_ERROR_MAL},
+                                     {"get", RM_STATUS_ERROR_HBA_BUSY},
+                                     {"set", RM_STATUS_ERROR_HBA_BUSY},
+                                     {"refresh", RM_STATUS_ERROR_HBA_BUSY},
+                                     {"do", RM_STATUS_ERROR_HBA_BUSY},
+                                     {"do with raw status", RM_STATUS_ERROR_HBA_BUSY},
+                                     {"do with last status", RM_STATUS_ERROR_HBA_BUSY},
+                                     {"start", RM_STATUS_ERROR_HBA_BUSY},
+                                     {"stop", RM_STATUS_ERROR_MAL}}));
+
     service.removeAllFaults();
-    service.injectFault({.status = FAILED, .code = 21});
-    EXPECT_EQ(outcomes.run(), (Statuses{114, 114, 114, 114, 114, 114, FAILED, FAILED, 114, 114}));
-    EXPECT_EQ(outcomes.code, 21);
+    service.injectFault({.status = SERVICE_FAILURE, .code = FIRST_SERVICE_CODE});
+    EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
+                                     {"list", RM_STATUS_ERROR_MAL},
+                                     {"get", RM_STATUS_ERROR_MAL},
+                                     {"set", RM_STATUS_ERROR_MAL},
+                                     {"refresh", RM_STATUS_ERROR_MAL},
+                                     {"do", RM_STATUS_ERROR_MAL},
+                                     {"do with raw status", SERVICE_FAILURE},
+                                     {"do with last status", SERVICE_FAILURE},
+                                     {"start", RM_STATUS_ERROR_MAL},
+                                     {"stop", RM_STATUS_ERROR_MAL}}));
+    EXPECT_EQ(calls.code, FIRST_SERVICE_CODE);
 }
 
-TEST_F(MalTest, WithoutAServiceNothingIsWritten)
+TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
 {
     setMalService(nullptr);
-    EXPECT_EQ(outcomes.run(), (Statuses{114, 114, 114, 114, 114, 114, 2, 2, 114, 114}));
-    EXPECT_EQ(outcomes.tag, -5);
-    EXPECT_EQ(outcomes.count, MAL_MAX_INSTANCES);
-    EXPECT_STREQ(outcomes.value, "unread");
-    EXPECT_EQ(outcomes.code, -1);
-    EXPECT_STREQ(outcomes.serviceVersion, "unread");
-    EXPECT_EQ(MAL_get_last_status(&outcomes.code, outcomes.text), MAL_VERSION_MISMATCH);
+
+    EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
+                                     {"list", RM_STATUS_ERROR_MAL},
+                                     {"get", RM_STATUS_ERROR_MAL},
+                                     {"set", RM_STATUS_ERROR_MAL},
+                                     {"refresh", RM_STATUS_ERROR_MAL},
+                                     {"do", RM_STATUS_ERROR_MAL},
+                                     {"do with raw status", MAL_VERSION_MISMATCH},
+                                     {"do with last status", MAL_VERSION_MISMATCH},
+                                     {"start", RM_STATUS_ERROR_MAL},
+                                     {"stop", RM_STATUS_ERROR_MAL}}));
+    EXPECT_EQ(calls.tag, -5);
+    EXPECT_EQ(calls.count, MAL_MAX_INSTANCES);
+    EXPECT_STREQ(calls.value, "unread");
+    EXPECT_EQ(calls.code, -1);
+    EXPECT_STREQ(calls.serviceVersion, "unread");
+
+    EXPECT_EQ(MAL_get_last_status(&calls.code, calls.text), MAL_VERSION_MISMATCH);
     MalActionDescription description;
-    EXPECT_EQ(malDescribeAction(outcomes.port, outcomes.dump, description), 2u);
-    EXPECT_THAT(log(), HasSubstr(", name=TxThrottle, type=2: ERROR: status=2\n"));
+    EXPECT_EQ(malDescribeAction(calls.port, calls.dump, description), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_THAT(readLog(), HasSubstr(", name=TxThrottle, type=2: ERROR: status=2\n"));
 }
 
-TEST_F(MalTest, TracesTellTheCallAndItsOutcome)
+TEST_F(MalTest, TracesShowEachCallAndItsResult)
 {
-    service.injectFault({.verb = "do", .skip = 2, .times = 1, .code = 21, .text = "a target with this name exists"});
-    outcomes.run();
-    const std::string port = std::to_string(outcomes.port), throttle = std::to_string(outcomes.throttle);
+    // The third action fails.
+    service.injectFault(
+        {.verb = "do", .skip = 2, .times = 1, .code = FIRST_SERVICE_CODE, .text = "a target with this name exists"});
+    calls.run();
+
+    const std::string port = std::to_string(calls.port), throttle = std::to_string(calls.throttle);
     for (const std::string& line : std::vector<std::string>{
              "get_node_tag:     parent=" + port + ", name=TxThrottle, type=2: tag=" + throttle + "\n",
-             "get_valid_inst:   parent=" + std::to_string(outcomes.controller) + ", name=NICPhysicalHBA:  count=3\n",
+             "get_valid_inst:   parent=" + std::to_string(calls.controller) + ", name=NICPhysicalHBA:  count=3\n",
              "get_property_val: parent=" + port + ", tag=" + throttle + ":  val=1\n",
              "set_property_val: parent=" + port + ", tag=" + throttle + ", val=12, len=2:  OK\n",
              "refresh_group:    group=" + port + ": OK\n",
-             "do_action:        parent=" + port + ", action=" + std::to_string(outcomes.dump) +
+             "do_action:        parent=" + port + ", action=" + std::to_string(calls.dump) +
                  ":  \n  params[0]: A2\nOK\n",
              "  DIZA_get_last_status: OK\n  status_code = 21\n  status_string = a target with this name exists\n"})
-        EXPECT_THAT(log(), HasSubstr(line));
+        EXPECT_THAT(readLog(), HasSubstr(line));
 
-    for (char(&text)[256] : outcomes.params.texts)
+    // A trace that is too long is cut.
+    constexpr size_t LINE_END = 1, MAX_TRACE_LENGTH = 511;
+    for (char(&text)[256] : calls.params.texts)
         memset(text, 'x', sizeof text - 1);
-    const size_t before = log().size();
-    MAL_do_action(outcomes.port, outcomes.dump, &outcomes.params, &outcomes.result, 0);
-    EXPECT_EQ(log().find("\nget_last_status", before) - before, 1 + 511u);  // a line end and what fits
+    const size_t oldLogSize = readLog().size();
+    MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, 0);
+    EXPECT_EQ(readLog().find("\nget_last_status", oldLogSize) - oldLogSize, LINE_END + MAX_TRACE_LENGTH);
 }
 
-TEST_F(MalTest, SecretsAreMaskedWhereverTheyTravel)
+TEST_F(MalTest, TracesNeverContainSecrets)
 {
     const int32_t node = service.at(TARGET).at("TargetLoginOptions/Authentication").tag();
-    const int32_t secret = lookUp(node, "TargetSecret", MAL_PROPERTY), chap = lookUp(node, "ConfigureCHAP", MAL_ACTION);
-    MAL_get_property_val(node, secret, outcomes.value, sizeof outcomes.value);
-    EXPECT_STREQ(outcomes.value, "archive-secret");
+    const int32_t secret = findTag(node, "TargetSecret", MAL_PROPERTY);
+    const int32_t chap = findTag(node, "ConfigureCHAP", MAL_ACTION);
+
+    // Read and write a secret property.
+    MAL_get_property_val(node, secret, calls.value, sizeof calls.value);
+    EXPECT_STREQ(calls.value, "archive-secret");
     MAL_set_property_val(node, secret, "hidden-before", 13);
 
+    // Run an action with two secret parameters.
     const MAL_ActionParams params{{"Mutual CHAP", "alice", "hidden-first", "bob", "hidden-second"}};
-    MAL_do_action(node, chap, &params, &outcomes.result, 0);
-    MAL_do_action_with_status(node, chap, &params, &outcomes.result, &outcomes.code, outcomes.text);
+    MAL_do_action(node, chap, &params, &calls.result, 0);
+    MAL_do_action_with_status(node, chap, &params, &calls.result, &calls.code, calls.text);
 
-    EXPECT_THAT(log(), HasSubstr("val=**************\n"));
-    EXPECT_THAT(log(), HasSubstr("  params[1]: alice\n  params[2]: ************\n  params[3]: bob\n"));
-    EXPECT_THAT(log(), Not(HasSubstr("hidden")));
-    EXPECT_THAT(log(), Not(HasSubstr("archive-secret")));
+    EXPECT_THAT(readLog(), HasSubstr("val=**************\n"));
+    EXPECT_THAT(readLog(), HasSubstr("  params[1]: alice\n  params[2]: ************\n  params[3]: bob\n"));
+    EXPECT_THAT(readLog(), Not(HasSubstr("hidden")));
+    EXPECT_THAT(readLog(), Not(HasSubstr("archive-secret")));
 }
 
-// What the other tests prove is worth as much as this one.
-TEST_F(MalTest, TheSimulatedServiceIsStrict)
+// The other tests rely on this: a wrong name, tag or value must fail.
+TEST_F(MalTest, TheSimulatedServiceRefusesWrongRequests)
 {
-    const int32_t port = outcomes.port, other = service.tag(converged::SECOND_PORT);
+    const int32_t port = calls.port, otherPort = service.tag(converged::SECOND_PORT);
+
+    // Names that do not exist, or that belong to another kind of object.
     for (const auto& [name, kind] : {std::pair{"txthrottle", MAL_PROPERTY},
                                      {"TxThrottle", MAL_CHILD},
                                      {"LLDP", MAL_ACTION},
                                      {".LinkPartner", MAL_PATH},
                                      {"DCBX/PFC", MAL_CHILD},
                                      {"Login", MAL_ACTION}})
-        EXPECT_EQ(MAL_get_node_tag(port, name, &outcomes.tag, kind), 114u) << name;
-    EXPECT_EQ(MAL_get_property_val(other, outcomes.throttle, outcomes.value, sizeof outcomes.value), 114u);
-    EXPECT_EQ(MAL_set_property_val(port, lookUp(port, "PortName", MAL_PROPERTY), "7", 1), 114u);
-    EXPECT_EQ(MAL_set_property_val(port, outcomes.throttle, "64", 2), 114u);
+        EXPECT_EQ(MAL_get_node_tag(port, name, &calls.tag, kind), RM_STATUS_ERROR_MAL) << name;
+
+    // The tag of another port's property.
+    EXPECT_EQ(MAL_get_property_val(otherPort, calls.throttle, calls.value, sizeof calls.value), RM_STATUS_ERROR_MAL);
+
+    // A property that cannot be written, and a value that is too large.
+    EXPECT_EQ(MAL_set_property_val(port, findTag(port, "PortName", MAL_PROPERTY), "7", 1), RM_STATUS_ERROR_MAL);
+    EXPECT_EQ(MAL_set_property_val(port, calls.throttle, "64", 2), RM_STATUS_ERROR_MAL);
+
+    // Parameters that are empty, omitted, unknown, or too many.
     for (const MAL_ActionParams& params : {MAL_ActionParams{{""}}, {{"\xFF"}}, {{"A1"}}, {{"A0", "more"}}})
-        EXPECT_EQ(MAL_do_action(port, outcomes.dump, &params, &outcomes.result, 0), 114u);
+        EXPECT_EQ(MAL_do_action(port, calls.dump, &params, &calls.result, 0), RM_STATUS_ERROR_MAL);
 }
 
-TEST_F(MalTest, ThreadsHaveTheirOwnLastStatusAndDelays)
+TEST_F(MalTest, EachThreadHasItsOwnLastStatusAndDelay)
 {
     using namespace std::chrono_literals;
-    service.injectFault({.verb = "refresh", .code = 50, .delayMs = 120'000});
-    auto slow = std::async(std::launch::async, [&] {
+
+    // One thread waits for a slow refresh.
+    service.injectFault({.verb = "refresh", .code = SECOND_SERVICE_CODE, .delayMs = 120'000});
+    auto slowCall = std::async(std::launch::async, [&] {
         int32_t code = 0;
         char text[MAL_STATUS_TEXT_SIZE];
-        MAL_refresh_group(outcomes.port);
+        MAL_refresh_group(calls.port);
         MAL_get_last_status(&code, text);
         return code;
     });
     while (!std::ranges::count(service.calls(), sim::Call{"refresh PortDiscoveryAndConfiguration0"}))
         std::this_thread::yield();
-    EXPECT_EQ(MAL_do_action(outcomes.port, outcomes.dump, &outcomes.params, &outcomes.result, 0), 0u);
-    EXPECT_EQ(slow.wait_for(0s), std::future_status::timeout);
+
+    // Meanwhile, this thread can run an action.
+    EXPECT_EQ(MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, 0), RM_STATUS_OK);
+    EXPECT_EQ(slowCall.wait_for(0s), std::future_status::timeout);
+
+    // Each thread reads the code of its own last call.
     service.removeAllFaults();  // ends the delay
-    EXPECT_EQ(slow.get(), 50);
-    MAL_get_last_status(&outcomes.code, outcomes.text);
-    EXPECT_EQ(outcomes.code, 0);
+    EXPECT_EQ(slowCall.get(), SECOND_SERVICE_CODE);
+    MAL_get_last_status(&calls.code, calls.text);
+    EXPECT_EQ(calls.code, 0);
 }
