@@ -1,28 +1,33 @@
-// Single values of the model, so that a test can compare them in one line.
+// Reads single attributes and capabilities of converged functions, in a form that a test can compare in one line.
 #pragma once
 
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "simulation/testing/ModelTest.h"
 
-// A failure reads "status 251"; an output that was left alone, "untouched".
-inline std::string text(HBA_NAME function, uint32_t tag, uint32_t bufferSize = 256)
+// The functions below return these texts instead of a value if the call fails, or if it succeeds without writing a
+// value.
+constexpr char STATUS_ERROR[] = "status 1", STATUS_NOT_SUPPORTED[] = "status 2";
+constexpr char STATUS_HW_FW_NOT_SUPPORTED[] = "status 251";
+constexpr char UNCHANGED[] = "unchanged";
+
+inline std::string readAttributeText(HBA_NAME function, uint32_t tag, uint32_t bufferSize = 256)
 {
-    char value[257] = "untouched";
+    char value[257] = "unchanged";
     const RM_STATUS status = RizGetCNAAttrString(function, tag, value, bufferSize);
     return status ? joinAsText("status ", status) : value;
 }
 
 inline std::string readAttributeNumber(HBA_NAME function, uint32_t tag)
 {
-    constexpr uint32_t UNTOUCHED = 0x55555555;
-    uint32_t value = UNTOUCHED;
+    constexpr uint32_t INITIAL_VALUE = 0x55555555;
+    uint32_t value = INITIAL_VALUE;
     const RM_STATUS status = RizGetCNAAttrInt32(function, tag, &value);
-    return status ? joinAsText("status ", status) : value == UNTOUCHED ? "untouched" : std::to_string(value);
+    return status ? joinAsText("status ", status) : value == INITIAL_VALUE ? UNCHANGED : std::to_string(value);
 }
 
 inline uint32_t readCapability(HBA_NAME function, uint32_t tag)
 {
     uint32_t value = 0;
-    EXPECT_EQ(_IntGetHBAFeature(function, tag, &value), 0u) << tag;
+    EXPECT_EQ(_IntGetHBAFeature(function, tag, &value), RM_STATUS_OK) << tag;
     return value;
 }
