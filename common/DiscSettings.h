@@ -1,6 +1,6 @@
 // The settings of discovery and of its clients, in DISC_SETTINGS_FILE.
 //
-// A lock prevents that two threads or processes change these settings at the same time. The directory of its file is
+// A lock prevents two threads or processes from changing these settings at the same time. The directory of its file is
 // known only after RM_InitLib(). Before that, changes are made without the lock. Reading needs no lock, because a
 // change replaces the whole file, or overwrites it in one piece. Errors of the lock are printed to standard output.
 #pragma once

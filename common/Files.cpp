@@ -47,8 +47,8 @@ static bool readUntilEnd(int fd, std::string& content, size_t limit)
 bool readWholeFile(const char* path, std::string& content, size_t limit)
 {
     content.clear();
-    // Another user may have put a pipe at this path. O_NONBLOCK prevents that open() waits for its writer. Reading then
-    // fails, because lseek() does not work on pipes.
+    // Another user may have put a pipe at this path. With O_NONBLOCK, open() does not wait for a writer of the pipe.
+    // Reading then fails, because lseek() does not work on pipes.
     const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     return file && readWholeFile(file.get(), content, limit);
 }

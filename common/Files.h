@@ -96,7 +96,7 @@ void logIfScriptUntrusted(const std::string& path);
 int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int output = -1);
 
 // Returns the id of a process with this program name, or 0 if there is none. If isDaemon is set, only children of
-// process 1 count. Any user can give his process this name, so only processes of root and of the caller count. If a
-// process cannot be examined, it is skipped, and report() is called with the path in /proc, while errno contains the
-// reason.
+// process 1 are considered. Any user can give his process this name, so processes of other users than root and the
+// caller are ignored. If a process cannot be examined, it is skipped, and report() is called with the path in /proc,
+// while errno contains the reason.
 pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void(const char* path)>& report);

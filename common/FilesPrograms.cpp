@@ -158,7 +158,7 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
     const size_t nameAt = path.rfind('/') + 1;
     const std::string name = path.substr(nameAt);
 
-    // O_PATH prevents that open() waits, for example if the script is a pipe.
+    // With O_PATH, open() never waits, even if the script is a pipe.
     struct stat directory, file;
     const Descriptor in(open(nameAt ? path.substr(0, nameAt).c_str() : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (!in || fstat(in.get(), &directory) != 0)
@@ -185,8 +185,8 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
 
 // Checks the text of /proc/PID/status. This file contains the name, the parent and the user, so all of them belong to
 // the same process. A process cannot add lines to this text with its name, because the kernel writes a line end in the
-// name as
-// "\n". The real user counts: he does not change when somebody starts a set-user-ID program.
+// name as "\n". The function compares the real user, because he does not change when somebody starts a set-user-ID
+// program.
 static bool isMatchingProcess(const std::string& status, std::string_view name, bool isDaemon)
 {
     const auto readNumberAfter = [&](const char* line) {

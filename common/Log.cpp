@@ -76,7 +76,7 @@ void LogMessage2(FILE* stream, const char* format, ...)
         return;
     va_list arguments;
     va_start(arguments, format);
-    flockfile(stream);  // prevents that other threads write into this line
+    flockfile(stream);  // prevents other threads from writing into this line
     writeTimeAndThread(stream);
     vfprintf(stream, format, arguments);
     fflush(stream);

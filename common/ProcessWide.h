@@ -50,7 +50,7 @@ private:
         T object;
         const unsigned process = thisProcess();
         std::atomic<bool> isAbandoned = false;
-        Instance* previous = nullptr;  // never used; only tells leak checkers that the older object is not lost
+        Instance* previous = nullptr;  // never read; without this pointer, leak checkers would report the older object
     };
 
     static bool isPresent(const Instance* instance)

@@ -63,7 +63,8 @@ RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
     return editSettingsFile(
         path, ':', values, NEW_FILE_MODE_OF_SETTER,
         [](std::string content, auto, std::string_view line, char) { return appendLine(std::move(content), line); },
-        // The first line of a key counts. So the new line changes the note only if the key had no value before.
+        // If a key has several lines, the first one is used. So the new line changes the note only if the key had no
+        // value before.
         [](std::string note, std::string_view key, std::string_view line, char) {
             const bool isUnset = findValue(note, key) == "";
             return isUnset ? replaceOrAppendLine(note, key, line) : note;

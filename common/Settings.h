@@ -1,8 +1,8 @@
 // Reads and writes the settings files, and provides the paths of the installed files.
 //
-// A settings file contains one line "key:value" for each key. If a key has several lines, the first one counts. A line
-// also counts for all longer keys that begin with its key: the line "Log:x" is found for the key "LogFilePath" too. All
-// buffers for texts have 256 bytes, unless the function has a parameter for the size.
+// A settings file contains one line "key:value" for each key. If a key has several lines, the first one is used. A line
+// is also used for all longer keys that begin with its key: the line "Log:x" is found for the key "LogFilePath" too.
+// All buffers for texts have 256 bytes, unless the function has a parameter for the size.
 #pragma once
 
 #include "RmTypes.h"

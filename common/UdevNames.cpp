@@ -34,7 +34,8 @@ static void unlockTable()
     gTable.mutex.unlock();
 }
 
-// A forked child keeps the names of its parent, because it may have given up the right to run the script.
+// A forked child uses the names that its parent has read, because a child that is no longer root may be unable to run
+// the script. So fork() waits until no thread is changing the table.
 static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
 
 // Creates a new file, and removes a file that already has this name. Members of the management groups can write this
@@ -66,8 +67,8 @@ static std::optional<std::string> runScript(std::vector<std::string> script, con
     return output;
 }
 
-// Counts the blanks in the text, and returns the word with this number: for two blanks, the second word. The result is
-// empty if there are fewer words.
+// Returns the entry of a line that begins with '0'. In such a line, the number of blanks says which word contains the
+// entry: if there are two blanks, it is the second word. Returns an empty text if there are fewer words.
 static std::string_view findWordByBlankCount(std::string_view text)
 {
     std::string_view word;

@@ -43,7 +43,7 @@ static bool replaceForeignFile(const std::string& file, const std::function<bool
     return isReplaced;
 }
 
-// The lock prevents that two processes, which start at the same time, replace each other's file.
+// The lock prevents two processes that start at the same time from replacing each other's file.
 CreateResult createRootSharedMemory(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
     if (isRootSharedMemory(file))

@@ -66,7 +66,7 @@ static bool isSameFile(const char* path, int fd)
 }
 
 static constexpr auto MAX_WAIT = 30s;
-static constexpr auto MAX_WAIT_OF_ROOT = 1s;  // for the lock of the file itself
+static constexpr auto MAX_WAIT_OF_ROOT = 1s;  // how long root waits for the lock of the file itself, see below
 
 // Processes of root exclude each other with m_rootLock, which no other user can hold. They also lock the file itself,
 // because other users may be overwriting it in place. If they do not get this second lock in time, they continue
@@ -85,7 +85,7 @@ bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
 {
     const auto end = Clock::now() + limit;
     do {
-        // O_NONBLOCK prevents that open() waits if another user has put a pipe at this path.
+        // With O_NONBLOCK, open() does not wait if another user has put a pipe at this path.
         m_file.reset(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         const bool isMissing = !m_file && errno == ENOENT;
         if (isMissing && !m_rootLock)

@@ -6,7 +6,8 @@
 #include "common/Files.h"
 
 // Locks a file exclusively, like flock(), but waits only for a limited time. The limit is necessary because every user
-// who can open a file can lock it. Returns false and sets errno if this fails, to EWOULDBLOCK after the limit.
+// who can open a file can lock it. Returns false if the file cannot be locked. errno then contains the reason:
+// EWOULDBLOCK if the time limit was reached.
 bool lockWithin(int fd, std::chrono::milliseconds limit);
 
 // A lock between the threads and processes of root. Its file is /run/dovove-NAME.lock. Only root can open this file, so
@@ -28,8 +29,8 @@ private:
     bool m_isHeld = false;
 };
 
-// Prevents that several threads or processes change the same file at the same time. Hold it from reading the file until
-// the new file is written. If the lock could not be acquired in time, do not write the file.
+// Prevents several threads or processes from changing the same file at the same time. Hold it from reading the file
+// until the new file is written. If the lock could not be acquired in time, do not write the file.
 //
 // To prevent deadlocks, do not acquire the semaphore of a port or a second FileChangeLock while you hold this one. You
 // may already hold a FileLock of Semaphores.h.

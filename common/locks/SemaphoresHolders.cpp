@@ -38,7 +38,8 @@ struct HolderLock::Slot {
     uint8_t formerMarks;  // not used: older versions of this library clear this byte at every release
     std::atomic<uint8_t> marks;
     std::atomic<uint32_t> releases;  // how often the slot was released; waiting threads sleep until this changes
-    std::atomic<uint32_t> waiters;   // 0 means that nobody waits; can be too high, because killed processes still count
+    std::atomic<uint32_t>
+        waiters;  // 0 means that nobody waits; can be too high, because killed processes do not reduce it
 };
 static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
 // The notes of SemaphoresNotes.h are stored after the slots: first the half-written parts for each port, then the PCI
@@ -111,8 +112,8 @@ static bool mapSlots(const Descriptor& file, ino_t inode)
     return true;
 }
 
-// Returns whether opening the file failed for a reason that will pass. Then the caller must not continue without the
-// lock, because other processes rely on it.
+// Returns whether opening the file failed for a temporary reason. In this case, the caller must not continue without
+// the lock, because other processes rely on the lock.
 static bool isTemporaryFailure(int error)
 {
     return error == EMFILE || error == ENFILE || error == ENOMEM || error == EINTR || error == ETIMEDOUT;

@@ -6,7 +6,7 @@
 // each slot that it holds. So the lock also works between threads, and any thread can release it.
 //
 // The kernel cannot wait for such a lock with a time limit. If a process only tried again and again, it might never get
-// a port that others use all the time. So there is a queue: each waiting thread also locks a byte far behind the end of
+// a port that others use all the time. So there is a queue: each waiting thread also locks a byte far beyond the end of
 // the file. The offset of this byte is computed from the slot and from the time at which the thread began to wait. A
 // thread tries to lock the slot only if no other thread has waited longer. In between, it sleeps until the slot is
 // released.
@@ -33,7 +33,7 @@ public:
         Held,
         Busy,    // Another thread or process held the slot until the time limit.
         NoFile,  // The file belongs to another user, or cannot be created.
-        Failed,  // A failure that will pass, such as too many open files. errno contains the reason.
+        Failed,  // A temporary failure, such as too many open files. errno contains the reason.
     };
 
     // Waits for the slot until this time. Tries at least once, even if the time has already passed.

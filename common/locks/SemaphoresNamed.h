@@ -1,9 +1,9 @@
 // A named semaphore that is released even if the process that holds it dies.
 //
 // Each semaphore has a slot in the holders' file (see SemaphoresHolders.h). A process first locks this slot, and then
-// takes the semaphore. It releases them in the opposite order. The lock of the slot is what counts between users of
-// this library. The semaphore itself is for other programs that use the same port, and for the case that the holders'
-// file cannot be used.
+// takes the semaphore. It releases them in the opposite order. Between users of this library, the lock of the slot
+// decides who holds the port. The semaphore itself is for other programs that use the same port, and for the case that
+// the holders' file cannot be used.
 //
 // The kernel releases the lock of a dead process, but not its semaphore. So the slot contains a record which says that
 // the semaphore is taken. If a process gets the lock and finds this record, the previous holder has died. The process

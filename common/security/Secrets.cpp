@@ -52,7 +52,8 @@ static void unlockKeys()
     gKeyCache.mutex.unlock();
 }
 
-// A forked child keeps the keys of its parent, because it may have given up the right to read the file.
+// A forked child uses the keys that its parent has read, because a child that is no longer root may be unable to read
+// the file. So fork() waits until no thread is changing the cache.
 static const int gForkGuard = pthread_atfork([] { gKeyCache.mutex.lock(); }, unlockKeys, unlockKeys);
 
 bool getSecretKey(const char* name, std::span<uint8_t> key)

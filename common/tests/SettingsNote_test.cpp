@@ -48,7 +48,7 @@ bool runAsMember(const std::function<bool()>& action)
     return status == 0;
 }
 
-// Runs those steps of the library's startLibrary that set paths and open the log.
+// Runs the steps of RM_InitLib() that set the paths and open the log.
 void startLibrary()
 {
     ASSERT_EQ(getInstallDirPath(gInstallDir), RM_STATUS_OK);
@@ -111,12 +111,12 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
         replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", VICTIM.c_str());
         replaceKeyValue(DISC_SETTINGS_FILE, "DISC_INTERVAL", "7");
         std::ofstream(DISC_SETTINGS_FILE, std::ios::app)
-            << "LOG_P:" << VICTIM << "\n";  // also matches the key LOG_PATH
+            << "LOG_P:" << VICTIM << "\n";  // a line is also used for longer keys, here LOG_PATH
         return readValue(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE && !std::ofstream(SETTINGS_NOTE_FILE) &&
                RemoveGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE &&
                AddGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE;
     }));
-    // Root still reads the old readNotedSettings, also after the library has started again.
+    // Root still reads the old settings, even after the library has been started again.
     EXPECT_EQ(readNotedSettings(), before);
     startLibrary();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
@@ -124,7 +124,7 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     EXPECT_EQ(readNotedSettings(), before) << "an existing note must not be written again";
 
     // Removing access restores the settings. A member may still have the old file open, and this process may use paths
-    // from an earlier startLibrary. Neither may have an effect.
+    // from an earlier start of the library. Neither may have an effect.
     const Descriptor keptOpen(open(MAIN_SETTINGS_FILE, O_WRONLY));
     snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/startLibrary/found/it");
     initDirPaths();
@@ -171,7 +171,7 @@ TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
         EXPECT_TRUE(
             runAsMember([&] { return replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", mode) == RM_STATUS_OK; }));
     };
-    // Remove the mode from the note, as in notes of older versions. Now the settings file counts.
+    // Remove the mode from the note, as in notes of older versions. Now root reads the mode from the settings file.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
     for (const char* mode : {"enabled", "", "enabled"}) {

@@ -118,7 +118,7 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     return 1;
 }
 
-// Returns whether a test is running. A finished test does not count, although its worker may still be busy with it.
+// Returns whether a test is running. A finished test is ignored, although its worker may still be busy with it.
 // Otherwise, a caller who has just read that the test is complete would be refused.
 bool CRizAdapterDiagnostic::IsRunningDiagnostic()
 {

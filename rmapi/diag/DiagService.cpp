@@ -42,7 +42,7 @@ static bool hasOlderDriverDiagnostics(const KdlDrvInfo& driver)
 static RM_STATUS readDiagnostics(int board, bool& hasDiagnostics)
 {
     constexpr uint32_t FAMILY_WITHOUT_DIAGNOSTICS = 0xF700;
-    // For this family and for converged adapters, the answer does not depend on the driver.
+    // For this family and for converged adapters, the result does not depend on the driver.
     if (AdapterFamily(board) == FAMILY_WITHOUT_DIAGNOSTICS || IsDrusselUsingBoardNum(board)) {
         hasDiagnostics = AdapterFamily(board) != FAMILY_WITHOUT_DIAGNOSTICS;
         return RM_STATUS_OK;

@@ -211,7 +211,7 @@ private:
 };
 
 // A D_Port test. Run() only starts the test on the adapter. Its further state is stored in m_record. GetDPortResults()
-// asks the adapter for the results, and ends the test when the adapter has finished it.
+// reads the results from the adapter, and ends the test when the adapter has finished it.
 class CRizDiagDPort : public CRizDiagBase {
 public:
     explicit CRizDiagDPort(HBA_NAME port);
@@ -228,8 +228,8 @@ private:
     void SetFinalStatus(RM_STATUS status);
     RM_STATUS ReadAdapterResults(bool mayContinue);
 
-    // Guards m_record after Run(), and prevents that the test is canceled and ended at the same time. A thread that
-    // needs the semaphore of the port, too, must acquire it before this lock.
+    // Guards m_record after Run(), and prevents one thread from canceling the test while another thread ends it. A
+    // thread that needs the semaphore of the port, too, must acquire it before this lock.
     std::mutex m_lock;
     _RM_DIAG_RESULTS_DPORT m_record{};
     RM_STATUS m_finalStatus = RM_STATUS_OK;

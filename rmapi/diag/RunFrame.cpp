@@ -29,8 +29,9 @@ void Diag_Init()
     });
 }
 
-// While a D_Port test runs on the adapter, no process holds the semaphore of the port. This lock prevents that another
-// process starts a D_Port test on the port, or ends this one. Only the thread that has set the mark may use the lock.
+// While a D_Port test runs on the adapter, no process holds the semaphore of the port. This lock prevents other
+// processes from starting a D_Port test on the port, and from ending this one. Only the thread that has set the mark
+// may use the lock.
 static std::optional<HolderLock>& getDPortTestLock(int board)
 {
     // Never destroyed, because other threads may still run after the end of main().

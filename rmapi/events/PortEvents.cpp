@@ -37,7 +37,8 @@ struct Registry {
     std::condition_variable changed;
     std::list<Registration> registrations;
     std::list<Call> calls;
-    // A forked child continues to count, so that the handles of its parent are not valid in the child.
+    // A forked child continues the numbering of its parent, so that the handles of the parent are not valid in the
+    // child.
     static inline uintptr_t lastNumber = 0;
 
     Registration* find(const HBA_NAME& port, CNA_PortEventType_s type)
@@ -147,7 +148,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
 static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
 {
     const auto [board, id] = registration.driver;
-    if (!id) {  // a registration for link events, which the driver does not know
+    if (!id) {  // link events come from the link monitor, so the driver library has no registration for them
         trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Could not find the eventType in the map\n");
         return RM_STATUS_OK;
     }

@@ -38,7 +38,7 @@ public:
     // These functions are valid after the request was sent.
     const CtPreamble& replyPreamble() const { return preambleOf(m_reply); }
     bool isAccepted() const { return replyPreamble().command == CT_ACCEPT; }
-    // The part of the reply behind the preamble.
+    // The part of the reply after the preamble.
     ByteReader reply() const
     {
         return {bytesOf(m_reply) + CT_PREAMBLE_SIZE, std::max(m_replySize, CT_PREAMBLE_SIZE) - CT_PREAMBLE_SIZE};
@@ -145,7 +145,8 @@ static bool isValidEntry(uint16_t tag, uint16_t length)
     return expected && length == expected;
 }
 
-// Reads the priority levels from the reply. Levels count only if an entry before them says that they are supported.
+// Reads the priority levels from the reply. Levels are ignored unless an entry before them says that they are
+// supported.
 static RM_STATUS readLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
 {
     enum : uint8_t { NOT_SUPPORTED = 0, SUPPORTED = 1, UNKNOWN = 2 };
@@ -250,7 +251,7 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
     constexpr uint16_t TRACE_ROUTE = 0x0400;
     constexpr uint32_t REQUEST_SIZE = 68;
     constexpr uint16_t PORT_NAME = 2;                 // the tag of a port name in the request
-    constexpr size_t STATUS = 40 - CT_PREAMBLE_SIZE;  // offset of the status behind the preamble
+    constexpr size_t STATUS = 40 - CT_PREAMBLE_SIZE;  // offset of the status, counted from the end of the preamble
     trace(TRACE_ENTRY, "FCTraceRoute:");
     FabricRequest request(CT_TRACE_ROUTE, TRACE_ROUTE, REQUEST_SIZE, FABRIC_REPLY_SIZE);
     if (!request)

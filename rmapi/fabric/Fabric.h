@@ -56,7 +56,8 @@ enum TraceRouteResult : int {
 // about this route.
 int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_DiagResultsFTR* results);
 
-// Return the board number of a local port that can reach a remote port, or -1 if there is none. The result is
-// remembered. RemapRemoteToLocalHba first looks for another local port, and keeps the present one if there is no other.
+// Return the board number of a local port that can reach a remote port, or -1 if there is none. If a local port is
+// found, it is stored, and later calls of MapRemoteToLocalHba return it again. RemapRemoteToLocalHba looks for another
+// local port than the stored one, and returns the stored one if no other port can reach the remote port.
 RM_API int MapRemoteToLocalHba(const uint8_t port[8]);
 RM_API int RemapRemoteToLocalHba(const uint8_t port[8]);

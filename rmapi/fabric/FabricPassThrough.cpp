@@ -173,9 +173,9 @@ static bool isAcceptedThrough(const OpenHbaAdapter& adapter, const void* request
     return false;
 }
 
-// A caller may send a request for each of many devices. So if an adapter took long to refuse a request, the other
-// adapters are tried first for the next minute. An adapter that another process holds also refuses only after three
-// seconds.
+// An adapter can need seconds to refuse a request, for example three seconds if another process holds it. A caller that
+// sends requests for many devices would wait for this adapter each time. So for one minute after such a delay, the
+// adapter is tried only after all others.
 int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize)
 {
     using Clock = std::chrono::steady_clock;

@@ -56,8 +56,8 @@ TEST(RootLocks, OtherUsersCannotPreventRootFromChangingAFile)
     EXPECT_TRUE(createFileIfMissing(folder.path("newer").c_str()));
 }
 
-// Another user locks the file all the time, and root does not wait for him. So only the lock of root prevents that a
-// change is lost.
+// Another user locks the file all the time, and root does not wait for him. So only the lock of root prevents the loss
+// of a change.
 TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
 {
     constexpr int PROCESSES = 4, KEYS = 25;

@@ -102,7 +102,8 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
     EXPECT_EQ(readSemaphoreCounts(), "101") << "the other thread still holds its port";
     EXPECT_EQ(releaseHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
 
-    // This thread acquires the adapter without that port, and another thread releases it. Then the port returns.
+    // This thread acquires the adapter, except for the port without a board number, and another thread releases the
+    // adapter. Then the port gets its board number back.
     ASSERT_EQ(acquireAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK);
     std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK); }).join();
     isGone = false;
@@ -112,7 +113,7 @@ TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
 
 TEST_F(Semaphores, StaysBusyIfAnotherProgramHoldsTheSemaphore)
 {
-    // A killed process leaves a record in the slot. The record must not count for a new semaphore.
+    // A killed process leaves a record in the slot. The record must not be applied to a new semaphore.
     OtherProcess([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; }).kill();
     sem_unlink("/RizHbaSem_000");
     fillTable();
@@ -194,7 +195,7 @@ TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
         worker.finish();
         EXPECT_EQ(readSemaphoreCounts(), "111") << real << ' ' << effective << ' ' << saved;
     }
-    // The holders' file is missing. A process that is not root could create its own, but must not do this.
+    // The holders' file is missing. A process that is not root could create a new one, but must not do this.
     const AdapterLock lock(0);
     ASSERT_EQ(unlink("/dev/shm/RizHbaSem_holders"), 0);
     OtherProcess([=] { return acquireAsUser(USER, USER, USER); }).kill();

@@ -106,11 +106,11 @@ TEST(SecureMgmt, FindsTheGroupOfAUser)
         EXPECT_EQ(status, group ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_IN_GROUP);
         return group;
     };
-    // The user is in two management groups. The first one in his list of groups counts.
+    // The user is in two management groups. The first one in his list of groups is used.
     runShell("useradd -M -g vtmadmin -G vtmuser double");
     EXPECT_EQ(findGroup("double"), GROUP_ADMIN);
 
-    // The users are in more than 64 groups. Then the first management group that lists the user as a member counts.
+    // The users are in more than 64 groups. Then the first management group that lists the user as a member is used.
     runShell("useradd -M -g vtmadmin unnamed");
     runShell("for i in $(seq 7001 7070); do echo group$i:x:$i:double,unnamed >>/etc/group; done");
     EXPECT_EQ(findGroup("double"), GROUP_USER);

@@ -307,7 +307,7 @@ TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
     EXPECT_EQ(Agent().check(reading).status, RM_STATUS_OK);
     EXPECT_EQ(Agent().check(writing).status, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
 
-    // If addLogin management is disabled, the agent accepts all requests, and creates no keys.
+    // If secure management is disabled, the agent accepts all requests, and creates no keys.
     replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled");
     Agent open;
     const Reply reply = open.check(writing);

@@ -174,7 +174,7 @@ uint32_t PrintRizBoardTable();
 // ---- Processes
 
 // Returns the process id of a running program, or 0 if it is not running. If isDaemon is set, only a child of process 1
-// counts. The name of the caller appears in the log.
+// is considered. The name of the caller appears in the log.
 int findProcess(const char* name, const char* caller, bool isDaemon = false);
 // Returns the process id of the management service for converged adapters, or 0.
 int GetDizaPid();

@@ -18,20 +18,20 @@ struct ConfigRequest {
     uint8_t version = 0;
     uint32_t length = 0;            // of the payload, in bytes
     uint32_t areaSize = 232;        // of header and payload together, at most ConfigMailbox::MAX_AREA_SIZE
-    bool isOutsideMailbox = false;  // header and payload are behind the mailbox, and not inside it
+    bool isOutsideMailbox = false;  // header and payload follow after the mailbox, and are not inside it
 };
 
 class ConfigMailbox {
 public:
     static constexpr size_t HEADER_SIZE = 16;
     static constexpr size_t EMBEDDED_HEADER_OFFSET = 24;
-    // The area behind the mailbox. It contains additional data of an embedded request, or the whole request if the
+    // The area after the mailbox. It contains additional data of an embedded request, or the whole request if the
     // request is outside the mailbox.
     static constexpr size_t DATA_AREA_OFFSET = sizeof(SliMailbox);
     static constexpr size_t MAX_AREA_SIZE = 3000;
 
     // "size" is the number of bytes to send, including the mailbox. It matters only for an embedded request with
-    // additional data behind the mailbox.
+    // additional data after the mailbox.
     explicit ConfigMailbox(const ConfigRequest& request, size_t size = sizeof(SliMailbox))
         : m_headerOffset(request.isOutsideMailbox ? DATA_AREA_OFFSET : EMBEDDED_HEADER_OFFSET),
           m_size(std::max(sizeof(SliMailbox), request.isOutsideMailbox ? DATA_AREA_OFFSET + request.areaSize : size))

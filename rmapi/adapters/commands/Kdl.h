@@ -8,7 +8,7 @@
  * and on the record types in the prototypes. Numbers have host byte order. World-wide names begin with the most
  * significant byte. If a length is a pointer, it contains the size of the buffer before the call. After the call, it
  * contains the number of bytes returned, or the size that is needed. Reserved members have no meaning, and neither
- * have the bytes behind a reply or a text. */
+ * have the bytes after a reply or a text. */
 #ifndef KDL_H
 #define KDL_H
 
@@ -487,9 +487,10 @@ static_assert(sizeof(KdlElsDestination) == 16, "size");
  * destination rejects the command, this also counts as a reply. */
 RM_API int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* payload, uint32_t length,
                           void* reply, uint32_t* replyLength);
-/* Send a CT request to the fabric, and a response to a request that came from the fabric. The tag is in that
- * request. */
+/* Sends a CT request to the fabric, and receives the reply. */
 RM_API int SendCTPassThru(int board, const void* request, uint32_t length, void* reply, uint32_t* replyLength);
+/* Replies to a CT request that the fabric has sent to the port. The tag comes from this request, and
+ * identifies it. */
 RM_API int SendMgmtResponse(int board, const void* response, uint32_t length, uint32_t tag);
 
 enum { KDL_FW_LOG_QUERY = 0, KDL_FW_LOG_STOP = 1, KDL_FW_LOG_START = 2 };

@@ -146,8 +146,8 @@ RM_STATUS Exchange::read(int board)
 constexpr uint8_t FIBRE_CHANNEL_LINK = 0x40;
 
 // Sends a request that contains the number of the physical port, in "field". If this number cannot be read because the
-// adapter does not reply, the request is not sent. With the wrong number the adapter would refuse it, and the refusal
-// would look like the real answer.
+// adapter does not reply, the request is not sent. With a wrong number, the adapter would refuse the request, and the
+// caller would take this refusal for the result of the command.
 RM_STATUS Exchange::issueForPort(int board, uint8_t& field, uint8_t link)
 {
     constexpr uint8_t NUMBER = 0x3F;

@@ -1,4 +1,5 @@
-// Region 0 with the names of the port, and region 4, which says whether the adapter boots.
+// Reads and writes two regions: region 0 with the names of the port, and region 4, which says whether the host can boot
+// from the adapter.
 #include <algorithm>
 
 #include "rmapi/adapters/boards/AdapterNames.h"
@@ -162,7 +163,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
 
 RM_STATUS BFS_ReadWakeupParams(int board, void* image)
 {
-    constexpr size_t BOOT_PROGRAM = 14;  // offset in the image: any value except 0 means that the adapter boots
+    constexpr size_t BOOT_PROGRAM = 14;  // offset in the image; not 0 if the host can boot from the adapter
     constexpr uint8_t BOOTS = 255;
     if (IsDrusselUsingBoardNum(board))
         return RM_STATUS_OK;
@@ -175,8 +176,8 @@ RM_STATUS BFS_ReadWakeupParams(int board, void* image)
     return status;
 }
 
-// Shows the expansion ROM to the host before it enables booting. So each adapter that reports that it boots also shows
-// its boot code.
+// Enables or disables booting from the adapter. Before booting is enabled, the expansion ROM is made visible to the
+// host, because it contains the boot code.
 static RM_STATUS updateBootSetting(int board, int enable)
 {
     uint8_t enabled = 0;

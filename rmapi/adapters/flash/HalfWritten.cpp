@@ -63,7 +63,8 @@ static AdapterIdentity identifyAdapter(int board)
 
 // The notes of all adapters are in a table with one place for each port number. An adapter uses the place of its own
 // number. If this place contains the note of another adapter, it uses one of the last places, because hardly any host
-// has so many ports. A search looks at the own place first, and then at all places from the last to the first.
+// has so many ports. A search begins with the place of the adapter's own number, and continues with all places from the
+// last to the first.
 static constexpr unsigned PLACES_TO_SEARCH = HolderLock::PORT_COUNT + 1;
 static unsigned getPlaceToSearch(unsigned i, int board)
 {
@@ -88,8 +89,8 @@ static bool isAnyHalfWritten()
 // - Normally the PCI function identifies the adapter.
 // - An adapter that was removed and inserted again has a new PCI function. Then its name identifies it. The same
 //   applies if the PCI function is not known at the moment.
-// - The note contains only the end of the name. If the port whose number belongs to this place has the same end, the
-//   note is that port's.
+// - The note contains only the end of the name. If the port whose number belongs to this place has a name with the same
+//   end, the note belongs to that port.
 static bool isNoteOf(const AdapterIdentity& adapter, int board, unsigned place)
 {
     const uint32_t function = halfWrittenFlashFunction(place);
@@ -128,7 +129,7 @@ static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
     }
     if (!place)
         return parts;
-    if (adapter.isCurrent || !parts)  // a free place must not contain a PCI function
+    if (adapter.isCurrent || !parts)  // if no parts are left, the place becomes free, and its function must be 0
         halfWrittenFlashFunction(*place) = parts ? adapter.function : 0;
     const uint32_t name = adapter.isCurrent ? adapter.name : halfWrittenFlashParts(*place) & ~uint32_t{ALL_PARTS};
     halfWrittenFlashParts(*place) = name | parts;

@@ -100,7 +100,7 @@ struct LoadListEntry {
 };
 static_assert(sizeof(LoadListEntry) == 48);
 
-// Reads the next words of a file and converts them to host byte order. Words behind the end of the file are 0. Returns
+// Reads the next words of a file and converts them to host byte order. Words beyond the end of the file are 0. Returns
 // 0, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR.
 uint32_t readImageWords(FILE* file, void* words, size_t size);
 

@@ -14,10 +14,10 @@ struct HbaPort;
 RM_API RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
 // Reads the values of all capabilities whose tag is less than length; see CRizFeatureList::GetHbaFeatureList().
 RM_API RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* values);
-// Returns true only if the port surely has the capability. If this is unknown, for example because the adapter is busy,
-// both hasFeature() and lacksFeature() return false.
+// Returns true only if it is certain that the port has the capability. If this is unknown, for example because the
+// adapter is busy, both hasFeature() and lacksFeature() return false.
 bool hasFeature(const HBA_NAME& port, uint32_t tag);
-// Returns true only if the port surely does not have the capability.
+// Returns true only if it is certain that the port does not have the capability.
 bool lacksFeature(const HBA_NAME& port, uint32_t tag);
 // Finds out whether the port has the capability. If this is unknown, returns the reason. Use this function if the
 // caller would delete something, or report a fact to the user, because a capability is missing.

@@ -257,9 +257,9 @@ ReadResult<PortVpd> HbaPort::Vpd() const
         const RM_STATUS noResponse = checkVpdPresence(m_BoardNum, vpd.isPresent);
         if (!noResponse && !vpd.isPresent)
             return RM_STATUS_OK;
-        // If the driver cannot read the VPD, it does not report the reason. So SLI-3 adapters are asked directly: their
-        // VPD decide which firmware they accept. If these VPD are missing or damaged, they exclude no firmware, because
-        // a repair of the adapter needs a download.
+        // If the driver cannot read the VPD, it does not report the reason. For SLI-3 adapters, the VPD are then read
+        // from the adapter itself, because they decide which firmware the adapter accepts. If these VPD are missing or
+        // damaged, no firmware is excluded, because a repair of the adapter needs a download.
         if (noResponse && m_PortType != PORT_TYPE_OTHER)
             return noResponse;
         uint8_t data[RM_VPD_SIZE];

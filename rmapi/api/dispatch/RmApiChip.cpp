@@ -71,7 +71,7 @@ static std::optional<uint32_t> readFirmwareVersion(HBA_NAME host, HBA_NAME port)
 }
 
 // Reads the parameters of the chip until this succeeds or the time is over. The last read can end after the deadline,
-// because a request to a host that does not reply takes long itself.
+// because a request to a host that does not reply takes a long time.
 static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
 {
     const auto deadline = std::chrono::steady_clock::now() + (isLocalPort(port) ? 30s : 120s);

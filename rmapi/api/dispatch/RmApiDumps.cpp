@@ -118,7 +118,7 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
 // not be read.
 static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
 {
-    // The zeros behind the product data end the list of entries, even if the last entry has a wrong length.
+    // The zeros after the product data end the list of entries, even if the last entry has a wrong length.
     constexpr size_t LONGEST_ENTRY = 512;
     uint8_t data[RM_VPD_SIZE + LONGEST_ENTRY] = {};
     uint32_t length = RM_VPD_SIZE;
@@ -157,8 +157,8 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
 }
 
 // Generates a dump on a remote host. A dump can take longer than the request waits for its reply. Then this function
-// looks for new files in the dump directory. It must know the older files, or it could mistake an older dump for the
-// new one.
+// looks for new files in the dump directory. To distinguish new files from older ones, it lists the directory before
+// the request, too.
 static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
 {
     bool isRefused;

@@ -19,7 +19,7 @@ static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 
 RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)
 {
-    if (uint8_t(targetKind) == NODES_NVME)  // only the lowest byte counts
+    if (uint8_t(targetKind) == NODES_NVME)  // only the lowest byte is used
         return getNvmeTargets(host, port, list);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;

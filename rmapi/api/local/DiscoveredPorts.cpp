@@ -72,7 +72,7 @@ static RM_STATUS readRegisteredName(HBA_HANDLE adapter, uint32_t fcId, std::stri
 }
 
 // Reads the attributes of a port if the port belongs to this host. Otherwise returns RM_STATUS_ERROR_NOT_SUPPORTED:
-// only the host of a port can read these attributes, and the fabric does not tell which host this is.
+// only the host of a port can read these attributes, and the fabric does not report which host this is.
 static RM_STATUS readAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (RizGetBoardNumber(&port) == -1)

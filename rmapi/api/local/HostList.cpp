@@ -46,7 +46,7 @@ static Address findAddress(char* text)
     return {text, hasOtherCharacters ? nullptr : text + length, true};
 }
 
-// Parses the text behind the address: a port, and a comment that begins with the name of the host. Both can be missing.
+// Parses the text after the address: a port, and a comment that begins with the name of the host. Both can be missing.
 static void parsePortAndComment(char* text, char** hostName, uint32_t* port)
 {
     char* comment = strchr(text, '#');

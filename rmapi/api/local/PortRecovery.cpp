@@ -34,8 +34,9 @@ RM_STATUS doPendingReset(int board)
     return status;
 }
 
-// The states in which a port can be left, and how to end them. The order matters, because the end of one state can also
-// end the states below it.
+// The states in which a port can remain if a process is killed or cannot bring the port back. Each state has a mark,
+// and a function that ends the state. The order matters, because ending one state can also end states that follow later
+// in this table.
 constexpr struct {
     uint8_t mark;
     bool resetsPort;
@@ -52,7 +53,7 @@ constexpr struct {
 //
 // A mark can be out of date: the port may have come back in another way, or the driver may have been loaded again, and
 // given the board number to another port. Therefore:
-// - A port that is online is left alone, and so is a port whose state cannot be read.
+// - A port is not changed if it is online, or if its state cannot be read.
 // - A port is only reset if its link is down. Some drivers report HBA_PORTSTATE_DIAGNOSTICS during a link test instead.
 bool endState(int board, const auto& state)
 {
@@ -76,7 +77,7 @@ void bringPortBack(int board, uint8_t marks)
     constexpr std::chrono::seconds PAUSE(10);                    // so that a broken adapter does not delay each call
     constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
 
-    // These states end with a restart of the adapter, which a half-written adapter would not survive. So they remain
+    // These states end with a restart of the adapter, and a half-written adapter would not start again. So they remain
     // until a download has completed the flash. The check is made here, because each restart that is refused later
     // would write a line to the system log.
     if (marks & NEED_RESTART && refreshHalfWrittenParts(board))

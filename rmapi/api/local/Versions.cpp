@@ -13,7 +13,7 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 
-static constexpr size_t VERSION_SIZE = 64;  // of the buffer for the version of one component, in bytes
+static constexpr size_t VERSION_SIZE = 64;  // size of the buffer for the version of one component
 
 // ---- Versions
 

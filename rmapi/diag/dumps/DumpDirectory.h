@@ -80,7 +80,8 @@ constexpr uint32_t DEFAULT_RETENTION_COUNT = 10;
 RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
 bool parseRetentionCount(const char* text, uint32_t& count);  // returns false if the text does not begin with a number
 
-// Remove the oldest files with this id, so that there is room for one more dump. Files of all host names count.
+// Remove the oldest files with this id, so that the next dump does not exceed the allowed number of dumps. The host
+// name at the start of a file name is ignored.
 RM_API RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind);
 RM_API RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family);
 RM_API RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly);

@@ -129,7 +129,7 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
         directory, kind, [&](const std::string& name) { return hasDumpId(name, id) && name.find(log) == name.npos; });
     const size_t all = writable.size() + readOnly;
     size_t filesToRemove = all < retentionCount ? 0 : std::min(all - retentionCount + 1, writable.size());
-    if (kind == DUMP_FAT && filesToRemove > 0)  // the next dump does not create a FAT file, so it needs no room
+    if (kind == DUMP_FAT && filesToRemove > 0)  // the next dump creates no FAT file, so one more can stay
         --filesToRemove;
     trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", all, readOnly, writable.size());
     trace(TRACE_DUMP, "\n nPurgeCase=%d, nPurgeCount=%zu", getPurgeCase(retentionCount, readOnly, writable.size()),

@@ -145,7 +145,8 @@ RM_STATUS writeSection(const DumpSection& section, const std::string& value, FIL
 {
     trace(TRACE_DUMP, "\nEPT: %s:\n %s", name, value.c_str());
     const RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), section.heading, section.label);
-    // A dump for a temperature event has no binary file. Only the driver parameters ignore the type of the dump.
+    // A dump for a temperature event has no binary file, so `records` is not used. The driver parameters are an
+    // exception: they are written to `records` for every type of dump.
     if (!records || (gDumpType == DUMP_FOR_TEMPERATURE && section.id != SID_DRIVER_PARAMS))
         return status;
     return Dump_WriteStringToDmpFile(records, value.c_str(), section.id, section.heading, section.label);

@@ -9,7 +9,7 @@
 //   RM_STATUS_ERROR_CREATE_DUMP, _WRITING_FILE or _DUMP_NOT_CLOSED
 //                                    The files could not be created, written or closed.
 //   RM_STATUS_ERROR_LIBKDL           The adapter could not be brought back into service.
-//   RM_STATUS_ERROR_DUMP_FAILED      The firmware has not created the dump that it was told to create.
+//   RM_STATUS_ERROR_DUMP_FAILED      The firmware has not created the requested dump.
 //   RM_STATUS_ERROR_WWN_FORMAT, or a status of the HBA API
 //                                    The attributes of the port cannot be read.
 //

@@ -41,7 +41,7 @@ protected:
         EXPECT_TRUE(isInService(m_port));
         EXPECT_FALSE(IsSameTestRunning(m_port->board, RM_DIAG_TEST_DPORT));
 
-        // KDL_GetDrvInfo does not count, because other threads may call it at any time.
+        // Calls of KDL_GetDrvInfo are ignored, because other threads may make such calls at any time.
         const auto countCalls = [&] {
             return sim::callCount(m_port->board) - sim::callCount(m_port->board, "KDL_GetDrvInfo");
         };
@@ -297,7 +297,7 @@ TEST_F(DPort, RequiresCertifiedTransceiver)
         TransceiverLabel label;
         bool isCertified;
     } rows[] = {
-        // This part is certified from revision B on. Only the first character of a revision counts.
+        // This part is certified from revision B on. Only the first character of a revision is compared.
         {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "B1"}, true},
         {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "C"}, true},
         {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "A9"}, false},

@@ -147,7 +147,7 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
 }
 
 // Runs the operation without a fault, and counts its calls to the port. Then repeats the operation once for each of
-// these calls, lets this call fail, and calls check() with the status of the operation.
+// these calls. In each repetition, this call fails, and check() is called with the status of the operation.
 template <typename Operation, typename Check>
 static void testWithEachCallFailing(const sim::Port& port, Operation operation, Check check)
 {
@@ -214,8 +214,7 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
         }
     }
 
-    // These calls are not repeated after a failure, so their failure lets the change fail. All other calls are
-    // repeated.
+    // These calls are not repeated after a failure, so the whole change fails. All other calls are repeated.
     constexpr int ADAPTERS = std::size(KINDS), SLI3_ADAPTERS = 5, MODES = 2;
     constexpr int READING_AND_WRITING_NAMES = ADAPTERS * MODES * 2;
     constexpr int READING_HARD_ADDRESSES = ADAPTERS;

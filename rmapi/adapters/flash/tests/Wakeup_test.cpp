@@ -223,7 +223,7 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
         {0xF900, 0x20000, 144, 128, 1},         {0xF900, 0x40000, 144, 128, 1},
         {0xF900, 0, 0x20090, 0x20080, 1},       {0xF900, 0x10000, 0x20090, 0x20080, 1},
         {0xF980, 0x10000, 0x40090, 0x40080, 1}, {0xF900, 0, 0x20000, 0x20080, 0},
-        {0xF900, 0x20000, 44, 128, 0},  // the programs are behind the end of the image
+        {0xF900, 0x20000, 44, 128, 0},  // the programs are beyond the end of the image
     };
     sim::Port& adapter = port(0xF900);
     for (const auto& row : rows) {

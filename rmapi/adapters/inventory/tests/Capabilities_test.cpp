@@ -104,7 +104,8 @@ static void setValue(CachedValue<T>& cachedValue, const T& value)
 // Uses a port object without an adapter, because no simulated adapter has these combinations of data.
 TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
 {
-    // The type of a function is only known after the driver has returned its record.
+    // Until the driver has returned its record for the port, the type is FUNCTION_TYPE_FC. After that, it is the real
+    // type of the port.
     HbaPort port;
     uint32_t type = UNCHANGED;
     port.m_PortType = PORT_TYPE_DIREZOV_FC;

@@ -39,7 +39,7 @@ protected:
 // ---- Expected values of all capabilities
 //
 // A text such as "1-3=1 9=2" contains the values of the capabilities 1 to 3, and of the capability 9. RmAttributes.h
-// lists the names of these numbers. If a number appears twice, the last value counts.
+// lists the names of these numbers. If a number appears twice, the last value is used.
 
 static Values parseValues(const std::string& words)
 {
@@ -228,7 +228,7 @@ TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
     EXPECT_THAT(readAll(port(0xF100)),
                 testing::ElementsAreArray(parseValues(FC + "3-4=0 7-17=0 23=0 29-31=0 102-104=1 108=1 113=1")));
 
-    // This port is a COMSTAR port and a Silvar adapter. Then the values for Silvar adapters count.
+    // This port is a COMSTAR port and a Silvar adapter. Then it has the values of Silvar adapters.
     EXPECT_EQ(readOne(port(0xE100), FEATURE_CHANGEWWN), 1);
     EXPECT_EQ(readOne(port(0xE100), FEATURE_COMSTAR), 1);
 }

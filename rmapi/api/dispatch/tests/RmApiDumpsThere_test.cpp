@@ -10,7 +10,8 @@
 
 using Orders = std::vector<std::string>;
 
-// The requests to which the agent does not reply, or which it refuses.
+// The codes of the requests to which the agent does not reply, or which it refuses, in the format that sendOrder()
+// expects.
 static const std::string LIST_DUMPS = "10f", GENERATE_DUMP = "11b";
 
 // A dump of a remote port that takes longer than the request waits for its reply. The library then looks for the new

@@ -5,7 +5,7 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/TestAgent.h"
 
-// The requests to which the agent does not reply, as the orders to the agent name them.
+// The codes of the requests to which the agent does not reply, in the format that sendOrder() expects.
 static const std::string READ_ADAPTER_ATTRIBUTES = "102", DOWNLOAD = "123", READ_TEST_RESULTS = "128",
                          DOWNLOAD_AS_TEST = "12c", QUERY_ADAPTER = "151";
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-// The requests that these tests count or let fail.
+// The codes of the requests that these tests count, or that fail in these tests.
 enum Opcode : uint16_t {
     DOWNLOAD = 0x123,  // the older request: its reply arrives after the download
     UPGRADE = 0x126,

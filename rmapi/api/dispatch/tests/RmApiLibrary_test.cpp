@@ -23,7 +23,7 @@
 #include "simulation/testing/TestFolder.h"
 
 // The linker replaces the library's call of RM_InitCimLookupTable() by this function (see CMakeLists.txt). So a test
-// can let the call fail.
+// can make this call fail.
 static bool initCimLookupTableFails;
 extern "C" RM_STATUS __real_RM_InitCimLookupTable();
 extern "C" RM_STATUS __wrap_RM_InitCimLookupTable()
@@ -157,7 +157,7 @@ TEST_F(Library, ReleasesEverythingIfStartFails)
     EXPECT_NE(UsedResources(), m_whileStopped);
 }
 
-// A folder with the name of the semaphore file prevents that the semaphore of the first port can be opened.
+// The semaphore of the first port cannot be opened, because a folder has the name of its file.
 TEST_F(Library, StartsForOtherPortsIfSemaphoreIsMissing)
 {
     unlink(ADAPTER_SEMAPHORE);

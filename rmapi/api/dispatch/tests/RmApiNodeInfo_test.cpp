@@ -58,7 +58,7 @@ TEST_F(NodeInfo, ListsTargetsOfRequestedProtocol)
 
 TEST_F(NodeInfo, FailsForPortWithoutListOfTargets)
 {
-    constexpr int UNUSED_BIT = 0x100;  // only the lowest byte of the kind counts
+    constexpr int UNUSED_BIT = 0x100;  // only the lowest byte of the kind is used
     const HBA_NAME name = wwpnOf(port(0xE300));
     EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, name, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(LRM_GetAllNodeInfo(UNKNOWN_PORT, createList(1)), RM_STATUS_ERROR_WWN_FORMAT);

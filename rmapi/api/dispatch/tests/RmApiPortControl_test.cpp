@@ -64,7 +64,7 @@ TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
         SCOPED_TRACE(deviceId);
         sim::Port& port = dataPort(deviceId);
         const struct {
-            int enable;  // only the lowest byte counts
+            int enable;  // only the lowest byte is used
             uint8_t activation;
             int state;
         } steps[] = {

@@ -11,7 +11,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// The requests whose replies these tests change, as the orders to the agent name them.
+// The codes of the requests whose replies these tests change, in the format that sendOrder() expects.
 const std::string READ_PORT_ATTRIBUTES = "103", RESET = "124", QUERY_ADAPTER = "151", SET_PORT_ENABLED = "431";
 // The vendor-specific refusals of an agent whose adapter does not reply in time, or has no resources.
 const std::string RESPONSE_TIMEOUT = " ff 0 fe", NO_RESOURCES = " ff 0 fc";

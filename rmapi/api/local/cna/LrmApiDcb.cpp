@@ -4,7 +4,7 @@
 #include "rmapi/cna/dcb/Dcb.h"
 
 // Calls a function for a port, unless the port reports that it does not support DCB: then returns
-// RM_STATUS_ERROR_NO_DCB. If the check itself fails, the function is called all the same, and reports the failure.
+// RM_STATUS_ERROR_NO_DCB. If the check itself fails, the function is called nevertheless, and reports the failure.
 template <typename Call, typename... Arguments>
 static RM_STATUS callIfDcb(Call call, HBA_NAME port, Arguments... arguments)
 {

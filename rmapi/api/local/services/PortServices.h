@@ -1,4 +1,4 @@
-// Steps behind the functions of RmServices.h, for ports of this host.
+// Implements functions of RmServices.h for ports of this host.
 #pragma once
 
 #include "RmParams.h"

@@ -78,7 +78,8 @@ public:
     int board() const { return m_board; }
     bool canSave() const { return !m_isOlder; }
 
-    // Returns RM_STATUS_OK if the port supports the function.
+    // Returns RM_STATUS_OK if the port supports the function that the program has called. `onOlderAdapter` says what
+    // this function does on an older adapter.
     RM_STATUS checkSupport(OnOlderAdapter onOlderAdapter) const
     {
         if (m_isOlder && onOlderAdapter == OnOlderAdapter::NotOffered)

@@ -2,9 +2,9 @@
 // Tests the start of the library while an adapter does not reply for a moment. Afterwards, all functions must return
 // and write the same as after a start without failures.
 //
-// The disabled tests let each call of the start fail, and not only some of them. They take minutes for each kind of
-// adapter. To run them, start the test program with simhost, the options above, --gtest_also_run_disabled_tests and
-// --gtest_filter='*LibraryStart*Each*/e200'.
+// In the disabled tests, each call of the start fails once, and not only some of the calls. These tests take minutes
+// for each kind of adapter. To run them, start the test program with simhost, the options above,
+// --gtest_also_run_disabled_tests and --gtest_filter='*LibraryStart*Each*/e200'.
 #include <filesystem>
 #include <fstream>
 #include <map>

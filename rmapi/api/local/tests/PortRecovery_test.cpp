@@ -250,7 +250,7 @@ TEST_F(KilledHolder, DoesNotEndALinkTestOfARunningProcess)
         const std::lock_guard lock(adapter);
         adapter->link = sim::LinkState::Down;
     }
-    // While a process has the lock of the link test, the port is left alone.
+    // While a process has the lock of the link test, other processes do not change the port.
     {
         const HolderLock test(HolderLock::FIRST_LINK_TEST_SLOT + adapter->board, HolderLock::Clock::now());
         ASSERT_EQ(test.state(), HolderLock::State::Held);

@@ -37,7 +37,7 @@ protected:
         }
     }
 
-    // A list of file names with room for two names
+    // A list with a capacity of two file names
     class FileList {
     public:
         FileList() { m_list->count = 2; }
@@ -61,21 +61,21 @@ TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
         DumpFileKind kind;
         Names files, removed;
     } rows[] = {
-        // Dumps of all hosts count.
+        // Dumps with other host names in their file names are counted, too.
         {.preference = ":4", .kind = DUMP_TEXT, .files = three, .removed = {}},
         {.preference = ":3", .kind = DUMP_TEXT, .files = three, .removed = {"h_S1_9.txt"}},
         {.preference = ": 2 files", .kind = DUMP_TEXT, .files = three, .removed = {"h_S1_9.txt", "other_S1_5.txt"}},
         {.preference = ":0", .kind = DUMP_TEXT, .files = three, .removed = three},
         {.preference = ":0", .kind = DUMP_TEXT, .files = filesOfOtherIdsOrKinds, .removed = {}},
 
-        // Read-only files count, but are not removed.
+        // Read-only files are counted, but not removed.
         {.preference = ":2",
          .kind = DUMP_TEXT,
          .files = {"!h_S1_1.txt", "h_S1_2.txt", "h_S1_3.txt"},
          .removed = {"h_S1_2.txt", "h_S1_3.txt"}},
         {.preference = ":1", .kind = DUMP_TEXT, .files = {"!h_S1_1.txt", "!h_S1_2.txt"}, .removed = {}},
 
-        // The next dump does not create a FAT file, so no room is made for one.
+        // The next dump does not create a FAT file, so all allowed files can stay.
         {.preference = ":2", .kind = DUMP_FAT, .files = {"h_S1_1.fat", "h_S1_2.fat"}, .removed = {}},
         {.preference = ":2",
          .kind = DUMP_FAT,
@@ -321,7 +321,7 @@ TEST_F(DumpDirectory, SendsOnlyRequestedFileInPieces)
     std::filesystem::create_hard_link(getDumpPath("second"), getDumpPath("twin"));
     mkfifo(getDumpPath("pipe").c_str(), 0644);
 
-    // Reads up to four bytes.
+    // The result of readPiece(), which reads up to four bytes of a dump file.
     struct Piece {
         RM_STATUS status;
         std::string data;

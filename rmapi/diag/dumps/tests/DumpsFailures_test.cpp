@@ -31,8 +31,8 @@ public:
         for (const uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
             EXPECT_EQ(m_registrations.add(sim::wwpnOf(port), type), RM_STATUS_OK);
     }
-    // Returns the texts of all events up to now, one on each line. Events arrive in their order. So the function causes
-    // an RSCN event, and collects the texts until this event arrives.
+    // Returns the texts of all events that have occurred so far, one on each line. Events arrive in the order in which
+    // they occur. So the function causes an RSCN event, and collects texts until this event arrives.
     std::string receiveTexts()
     {
         sim::notifyChange(m_port, sim::Change::Targets, 1);
@@ -252,14 +252,15 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
          .expectedText = notification,
          .expectedFiles = ".bin.txt",
          .isDumpLeftOnAdapter = true},
-        // There is room for the first dump only.
+        // The file system has space only for the first dump.
         {.fileSystemSize = "size=64k",
          .dumpSizes = {4000, 100'000},
          .canDeleteDumps = true,
          .expectedText = notification,
          .expectedFiles = ".bin.txt",
          .isDumpLeftOnAdapter = true},
-        // There is room for the image, but not for the text. The image stays, because the adapter has deleted its copy.
+        // The file system has space for the image, but not for the text. The image is kept, because the adapter has
+        // deleted its copy.
         {.fileSystemSize = "size=16k",
          .dumpSizes = {15'000},
          .canDeleteDumps = true,

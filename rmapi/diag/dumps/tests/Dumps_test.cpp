@@ -248,7 +248,7 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
     EXPECT_TRUE(hasInOrder(readDumpFile(listDumpFiles()[1]),
                            {"\n Service Processor Firmware Name: ", "\n FC FCODE Version: "}));
 
-    // The driver only requests the stored dumps.
+    // When the driver requests a dump, the stored dumps are saved, but the firmware does not create a new one.
     clearDumps();
     crashFirmware(adapter, 3003);
     crashFirmware(adapter, 3004);

@@ -40,7 +40,7 @@ Numbers readBoundNumbers(HBA_NAME host, HBA_NAME port, int source)
 constexpr uint32_t UNTOUCHED = 0x23;  // a state that lists of targets contain; a binding replaces it by a status code
 
 // Creates a binding of a target to the number that it already has, a binding of an absent target, and a third one that
-// conflicts with the second: both want the number 9.
+// conflicts with the second: both request the number 9.
 List createThreeBindings(HBA_NAME presentTarget)
 {
     List list = createList(3);

@@ -85,7 +85,7 @@ protected:
 
 }  // namespace
 
-// This must be the first test of the file: it forks, and later tests leave threads behind.
+// This must be the first test of the file: it forks, and after later tests the process has several threads.
 TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
 {
     const HBA_NAME ports[] = {wwpnOf(port(0xE200)), wwpnOf(port(0xE200, 1))};
@@ -186,7 +186,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
         const char* driverCall;
         std::function<RM_STATUS(HBA_NAME host, HBA_NAME port)> call;
         RM_STATUS olderAdapter, adapterWithoutDhchap, remotePort, busyAdapter;
-        RM_STATUS storeFailed;  // the driver returns the code 0x800D
+        RM_STATUS storeFailed;  // the status if the driver reports that it could not store the change (0x800D)
     } rows[] = {
         {.driverCall = "KDL_GetAuthConfigV2",
          .call = [&](auto host,

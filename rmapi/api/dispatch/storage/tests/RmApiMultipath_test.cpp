@@ -108,7 +108,7 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &read, sizeof read), RM_STATUS_OK);
     EXPECT_EQ(memcmp(&read, &control, sizeof read), 0);
 
-    // Change the status of a path, and read what the driver knows about this path.
+    // Change the status of a path, and read what the driver reports about this path.
     mplPathStatus status{.size = sizeof status, .item = 1, .state = 5};
     EXPECT_EQ(RM_mplSetPathStatus(host, name, &route, &paths[1].pathId, &status), RM_STATUS_OK);
     EXPECT_EQ(RM_mplGetPathStatus(host, name, &paths[1].pathId, &device, &(status = {})), RM_STATUS_OK);
@@ -160,7 +160,7 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
         << "this function reads only one reply";
 }
 
-// Each buffer has exactly the size of its list. So the address sanitizer finds each write behind the end.
+// Each buffer has exactly the size of its list. So the address sanitizer finds each write beyond the end.
 TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
 {
     const auto check = [&]<typename List>(const char* what, uint32_t List::*count, auto read, uint32_t needed) {

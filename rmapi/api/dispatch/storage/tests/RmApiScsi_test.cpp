@@ -19,7 +19,7 @@ protected:
         changes.push_back("add-virtual-port 0 2f:00:00:00:00:00:00:01");
         choosePort(0xE200, changes);
     }
-    // Creates a buffer of exactly this size, filled with "-". So the address sanitizer finds each write behind the end.
+    // Creates a buffer of exactly this size, filled with "-". So the address sanitizer finds each write beyond the end.
     char* createBuffer(size_t size)
     {
         m_data = std::vector<char>(size, '-');
@@ -168,7 +168,7 @@ TEST_P(Scsi, RefusesIncompleteReplies)
             ASSERT_EQ(row.send(row.capacity), length < row.minLength ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK);
 
             // Lists of LUNs leave the rest of the buffer unchanged, and other commands fill it with zeros. For a
-            // virtual port of this host, the driver library writes the list, and can change the bytes behind it.
+            // virtual port of this host, the driver library writes the list, and can change the bytes after it.
             const bool isListOfLuns = row.minLength > CAPACITY_SIZE;
             const bool isWrittenByDriverLibrary = isLocal() && row.opcode == std::string("165");
             const size_t checkedSize = isWrittenByDriverLibrary ? length : row.capacity;

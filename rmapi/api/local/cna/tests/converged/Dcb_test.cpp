@@ -105,7 +105,7 @@ TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
     EXPECT_EQ(MAL_GetPGProperties(service.tag(NEWEST_PORT_PATH), &groups), RM_STATUS_ERROR_MAL);
 
     RM_CEE_PARAMS all{};
-    // If a part of the settings cannot be read, the other parts are returned all the same.
+    // If a part of the settings cannot be read, the other parts are returned nevertheless.
     service.injectFault({.verb = "find", .name = "LLDP"});
     service.injectFault({.verb = "get", .name = "Bandwidth", .status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FIRST_NIC, &all), RM_STATUS_ERROR_HBA_BUSY);

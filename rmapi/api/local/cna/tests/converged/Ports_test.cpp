@@ -66,7 +66,7 @@ TEST_F(LocalPorts, HaveTags)
 TEST_F(LocalPorts, ReportAMissingLinkInsteadOfForwarders)
 {
     RM_FCF_LIST list{};
-    // With a link, the call fails only because the list has no room for the forwarders.
+    // With a link, the call fails only because the list is too small for the forwarders.
     EXPECT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, FCOE_FUNCTION, &list), RM_STATUS_ERROR_LIBKDL);
 
     port(0x0714)->link = sim::LinkState::Down;
@@ -169,7 +169,7 @@ TEST_F(LocalPorts, PassCallsOnToTheManagementService)
     EXPECT_EQ(service.takeChanges(),
               "SetPortSpeed(1Gb,Force,5) RefreshEventLog() ClearEventLog() EraseNICConfiguration()");
 
-    // The list has room for three virtual functions.
+    // The list has a capacity of three virtual functions.
     uint32_t words[7] = {3};
     auto* list = reinterpret_cast<RM_VF_LIST*>(words);
     ASSERT_EQ(RM_GetVirtualFunctionList(LOCAL_HOST, SRIOV_NIC, list), RM_STATUS_OK);

@@ -194,7 +194,7 @@ TEST_F(LocalProfiles, AreListed)
     EXPECT_EQ(text, "16 NIC only 2;17 NIC and iSCSI 0;18 NIC and FCoE 0;21 NIC with RoCE 1;");
     EXPECT_EQ(list->activeProfile, 21u);
 
-    // The record of the management service has room for 32 profiles.
+    // The record of the management service has a capacity of 32 profiles.
     MalProfileInfo info{};
     while (profiles().childrenOfType("Profile").size() < 33)
         profiles().add("Profile").mergeFrom(profiles().at("Profile0"));
