@@ -38,9 +38,10 @@ struct MalFailureRule {
         RM_STATUS status;
     };
     std::initializer_list<Code> codes = {};
-    std::optional<RM_STATUS>
-        fallbackStatus;      // for codes that are not in the list; without it, the call's status remains
-    bool rawStatus = false;  // a failed action returns the service's own status, and not RM_STATUS_ERROR_MAL
+    // The result for codes that are not in the list. Without a fallback, the status of the call does not change.
+    std::optional<RM_STATUS> fallbackStatus;
+    // If this is true, a failed action returns the service's own status, and not RM_STATUS_ERROR_MAL.
+    bool rawStatus = false;
 
     // Returns the converted status. RM_STATUS_OK remains RM_STATUS_OK.
     RM_STATUS apply(RM_STATUS status) const;

@@ -27,7 +27,7 @@ struct MAL_PortSettings {
 
 struct MalPhySpeedSettings {
     char ANSpeedsSupported[256];     // the speeds that the port can negotiate
-    char ForceSpeedsSupported[256];  // the speeds that can be set
+    char ForceSpeedsSupported[256];  // the speeds that can be set without negotiation
     char ConfiguredSpeed[256];
     uint32_t mode;  // RM_PHY_SPEED_MODE; keeps its value if the service reports an unknown mode
     int32_t DACCableLength;
@@ -64,6 +64,6 @@ RM_API RM_STATUS MAL_SetTxThrottle(int32_t port, int32_t value);
 // port has no VN-tags. MAL_SetVNTagState() returns RM_STATUS_ERROR_REBOOT_REQUIRED if it has changed the state.
 RM_API RM_STATUS MAL_GetVNTagState(int32_t port, int32_t* enabled);
 RM_API RM_STATUS MAL_SetVNTagState(int32_t port, int32_t enable);
-// Passes the path `configuration` to the VN-tag profile of a function. Returns RM_STATUS_ERROR_MAL if the port has
-// VN-tag profiles, but not for this function.
+// Configures the VN-tags of a function. `configuration` is the path of a file that the service reads. Returns
+// RM_STATUS_ERROR_MAL if the port has VN-tag profiles, but not for this function.
 RM_API RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t port, int32_t function, const char* configuration);

@@ -95,7 +95,7 @@ public:
     uint32_t m_MaxBitsPerSec = 0;  // in units of 100 Mbit/s
     uint32_t m_CurrentMTUSize = 1500;
     uint32_t m_VirtualBoardNum = FIRST_CNA_BOARD;
-    std::array<std::string, 12> m_NicTexts;  // CnaAttributes.cpp shows which attribute each text is
+    std::array<std::string, 12> m_NicTexts;  // CnaAttributes.cpp lists the attribute for each index
     uint32_t m_SRIOVEnable = 0;              // MalState
     std::string m_AvailNetBootTypes;
     std::string m_NetworkBootType;
@@ -125,7 +125,7 @@ public:
     virtual std::string getMACAddress() const { return copyUnderLock(m_pAdapter, m_MACAddress); }
 
     uint32_t m_PortSpeed = 0;
-    uint32_t m_PortMaxSpeed = 0;  // a code of getSpeedCode()
+    uint32_t m_PortMaxSpeed = 0;  // see getSpeedCode() in CnaFunction.cpp
     uint32_t m_LDTO = 0;
     uint32_t m_DefaultETO = 90;
     uint32_t m_MaxCDBLength = 16;

@@ -38,7 +38,7 @@ constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // size of the text of a property of
 
 class CRizCNAMgmt {
 public:
-    // Also creates the inventory `owner`. Writes no log if `logPath` is null.
+    // First reads the local ports into the inventory `owner`. Writes no log if `logPath` is null.
     CRizCNAMgmt(CRizFeatureList* owner, const char* logPath);
     ~CRizCNAMgmt();
     CRizCNAMgmt(const CRizCNAMgmt&) = delete;
