@@ -66,7 +66,7 @@ public class ShowStorage {
             int status = api.JniGetAdapterAttributes(THIS_HOST, name, adapter, false);
             if (status == 0)
                 status = api.JniGetAdapterPortAttributes(THIS_HOST, name, link, false);
-            if (status != 0) { // the adapter may be busy or too hot; continue with the next port
+            if (status != 0) { // the adapter may be busy or too hot; the other ports can still be read
                 System.out.printf("%s  cannot be read: status %d%n", name, status);
                 continue;
             }
@@ -103,8 +103,9 @@ public class ShowStorage {
     /** Prints the multipath routes of a remote host, as its first port sees them. */
     private static void showRoutes(String hostName)
     {
+        final int DEFAULT_PORT = 0; // the usual TCP port of the management agent
         HostInfo info = new HostInfo();
-        checkStatus(api.JniRemoteOOBHostAddr(hostName, 0, info), "finding " + hostName);
+        checkStatus(api.JniRemoteOOBHostAddr(hostName, DEFAULT_PORT, info), "finding " + hostName);
         byte[] host = info.value("ipAddress");
         ArrayList<PortInfo> ports = new ArrayList<>();
         checkStatus(api.JniGetAllNodeAddr(host, ports), "listing the ports of " + hostName);
@@ -127,12 +128,13 @@ public class ShowStorage {
     /** Prints the first link that changes. Discovery first reports all ports that it knows, and then each change. */
     private static void waitForLinkChange() throws InterruptedException
     {
-        final int CYCLE_DONE = 99;
+        final int CYCLE_DONE = 99; // the event at the end of a discovery cycle that a program has started
+        final boolean LOCAL_ONLY = true;
         System.out.printf("%nWaiting for the discovery daemon%n");
         int slot = api.JniRegisterForRmEvents();
-        checkStatus(api.JniInitiateDiscovery(true, slot), "starting discovery");
+        checkStatus(api.JniInitiateDiscovery(LOCAL_ONLY, slot), "starting discovery");
         Map<String, String> links = new HashMap<>();
-        // If the discovery daemon cannot be started, no method reports it. There are just no events.
+        // If the discovery daemon cannot be started, no method returns an error. There are just no events.
         if (!waitForEvent(slot,
                 event -> storeLinkState(event, links) == null && event.value("eventID").equals(CYCLE_DONE)))
             throw new Failure("the discovery daemon does not reply");

@@ -34,7 +34,7 @@ inline std::string statusText(RM_STATUS status)
     return *text ? text : "status " + std::to_string(status);
 }
 
-// Starts the management library. Returns false if it is not running. The program calls RM_ExitLib() in both cases.
+// Starts the management library. Returns false if it is not running. The program must call RM_ExitLib() in both cases.
 inline bool startLibrary(const char* program)
 {
     const RM_STATUS status = RM_InitLib();

@@ -67,7 +67,8 @@ static bool showPort(HBA_NAME host, HBA_NAME port)
     const Attributes statistics(RM_GetPortStatistics, host, port);  // may fail: some ports have no statistics
     // An adapter that is too hot has stopped. The call reports this as an error, but still reads the attributes.
     const bool isTooHot = adapter.status() == RM_STATUS_ERROR_HBA_OVERHEAT;
-    const RM_STATUS failed = isTooHot || !adapter.status() ? link.status() : adapter.status();
+    const bool isAdapterRead = isTooHot || adapter.status() == RM_STATUS_OK;
+    const RM_STATUS failed = isAdapterRead ? link.status() : adapter.status();
     const std::string name = nameText(port);
     if (failed) {
         printf("%s  %s\n", name.c_str(), statusText(failed).c_str());

@@ -17,8 +17,9 @@
 
 // ---- Choosing the adapters
 
-// Returns true if the status means that the file is not for this adapter. The codes for a damaged file count too: they
-// are also reported for an intact file that is for another generation of adapters.
+// Returns true if the status means that the file is not for this adapter. This includes the codes for a damaged file,
+// RM_STATUS_ERROR_INCOMP_IMAGE to RM_STATUS_ERROR_READING_RESOURCE: the library also returns them for an intact file
+// that is for another generation of adapters.
 static bool isForOtherAdapters(RM_STATUS status)
 {
     return (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_READING_RESOURCE) ||
@@ -118,7 +119,10 @@ static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*
         text += ": " + statusText(RM_STATUS(record->status));
         progress.hasFailed = true;
     }
-    record ? showLine(record->hostName, record->hbaAddress, text) : showLine("", {}, text);
+    if (record)
+        showLine(record->hostName, record->hbaAddress, text);
+    else  // the event concerns the whole job
+        showLine("", {}, text);
     if (reason == BOE_CB_JOB_DONE)
         progress.done.release();
 }

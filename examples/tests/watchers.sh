@@ -1,64 +1,75 @@
 #!/usr/bin/env bash
-# What the demonstration does not show, or only by chance: watchers.sh FOLDER-OF-PROGRAMS
+# Tests what the demonstration does not show, or shows only by chance: watchers.sh FOLDER-OF-PROGRAMS
 set -eu
 PATH=$1:$PATH
 . "$(dirname "$0")/../lab.sh"
 . "$(dirname "$0")/../../simulation/testing/expect.sh"
 
-# What the library lacks is told, and the rest goes on.
-ports() { showports 2>/tmp/told | grep -E '^(Host|.*KZ)' | cut -c 1-22; }
-listed=$(ports)
-expect "a whole library has nothing to tell" "" "$(</tmp/told)"
+# If a part of the system is missing, showports prints a warning and continues.
+
+# Prints the hosts and ports that showports finds, without their attributes. Writes its warnings to /tmp/warnings.
+listPorts() { showports 2>/tmp/warnings | grep -E '^(Host|.*KZ)' | cut -c 1-22; }
+all_ports=$(listPorts)
+expect "showports prints no warning if nothing is missing" "" "$(</tmp/warnings)"
+
 mv /etc/hba.conf /etc/hba.conf.away
-expect "without the HBA API ports are known" "${listed%%$'\n'*}" "$(ports | head -n 1)"
-expect "and the lack is told" "showports: warning: some adapters cannot be used" "$(</tmp/told)"
+expect "showports counts the ports without the HBA API" "${all_ports%%$'\n'*}" "$(listPorts | head -n 1)"
+expect "showports warns that the HBA API is missing" "showports: warning: some adapters cannot be used" \
+    "$(</tmp/warnings)"
 mv /etc/hba.conf.away /etc/hba.conf
+
 settings=/etc/dovove/vorevuzad/dovoveRMConfig
 mv $settings $settings.away
-expect "a library that is down ends it" "" "$(ports)"
+expect "showports prints no ports if the library cannot start" "" "$(listPorts)"
 mv $settings.away $settings
+
+# The library creates a missing setting, but not in a read-only file.
 sed -i /^SecureManagement/d $settings
 mount --bind $settings $settings
 mount -o remount,bind,ro $settings
-expect "without a setting all ports are shown" "$listed" "$(ports)"
-expect "and that is told" \
-    "showports: warning: cannot read the setting of secure management, so it is off" "$(</tmp/told)"
+expect "showports prints all ports without the setting of secure management" "$all_ports" "$(listPorts)"
+expect "showports warns that this setting is missing" \
+    "showports: warning: cannot read the setting of secure management, so it is off" "$(</tmp/warnings)"
 umount $settings
 
-# updated FILE FAMILY VERSION...: how many ports of an adapter with two get the new firmware.
-updated() {
+# countUpdatedPorts FILE FAMILY VERSION...: creates a firmware file, and updates a host on which each adapter has two
+# ports. Prints how many ports updatefirmware has updated.
+countUpdatedPorts() {
     simhost --scenario two_ports_each.scn -- sh -c 'makeimage "$@"; updatefirmware "$1"' sh "$@" |
         grep -c "the new firmware is running"
 }
-expect "each port of an older adapter has firmware of its own" 2 "$(updated /tmp/kz8.all 0xF100 2.10a3 5.40a1)"
-expect "those of a newer one share it" 1 "$(updated /tmp/kz16.grp 0xE200 14.2.455.11)"
+expect "updatefirmware updates each port of an older adapter" 2 "$(countUpdatedPorts /tmp/kz8.all 0xF100 2.10a3 5.40a1)"
+expect "updatefirmware updates a newer adapter only once" 1 "$(countUpdatedPorts /tmp/kz16.grp 0xE200 14.2.455.11)"
 
-follow watchalone
-await "Changes"
+startProgram watchalone
+waitForText "Changes"
 adapterctl link 0 unplugged
-await "link down"
-interrupt
-expect "watchalone needs no daemon" "" "$(grep discovery /run/simhost/started)"
+waitForText "link down"
+stopProgram
+expect "watchalone does not start the discovery daemon" "" "$(grep discovery /run/simhost/started)"
 
-follow listchanges
-await "10:00:01  found: link up"
+startProgram listchanges
+waitForText "10:00:01  found: link up"
 adapterctl link 1 unplugged
-await "10:00:01  changed: link down"
-interrupt
+waitForText "10:00:01  changed: link down"
+stopProgram
 
-# The host goes while the daemon waits for the targets of its first port.
 switchOnLab2
 echo "fd01::2 only-ipv6" >>/etc/hosts
-expect "a host may have IPv6 only" "Host lab-2, 3 ports" "$(showports only-ipv6 | grep lab-2)"
-follow watchports 10.1.0.2
-await "lab-2"
-interrupt
-follow watchports
-await "Changes"
-targets=178 # the opcode of that request
-expect "the agent holds them back" okok "$(tellAgent "silent $targets" && tellAgent forget)"
-until tellAgent opcodes | grep -q $targets; do sleep 0.1; done
+expect "showports reads a host that has only an IPv6 address" "Host lab-2, 3 ports" \
+    "$(showports only-ipv6 | grep lab-2)"
+
+# Now lab-2 is switched off while the daemon reads it: the daemon has requested the targets of its first port, and the
+# agent does not reply.
+startProgram watchports 10.1.0.2
+waitForText "lab-2"
+stopProgram
+startProgram watchports
+waitForText "Changes"
+targets_request=178 # the hexadecimal code of the request for targets
+expect "the agent accepts both orders" okok "$(sendOrder "silent $targets_request" && sendOrder forget)"
+until sendOrder opcodes | grep -q $targets_request; do sleep 0.1; done
 switchOffLab2
-told=$(await lab-2 | tail -n 1)
-expect "a host goes in one step" "lab-2  not reachable any more, 3 ports lost" "${told#*  }"
-interrupt
+change=$(waitForText lab-2 | tail -n 1)
+expect "watchports reports the lost host in one line" "lab-2  not reachable any more, 3 ports lost" "${change#*  }"
+stopProgram
