@@ -1,5 +1,6 @@
-/* Prints the model of this host's first port, and how many ports the discovery daemon knows. installation.sh compiles
- * it with every public header. */
+/* Prints the model of the first port of this host, and the number of ports that the discovery daemon has found.
+ *
+ * installation.sh compiles this program against the installed headers, to show that a C program can use them. */
 #include <semaphore.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -7,9 +8,10 @@
 #include "RmApi.h"
 #include "hbadisc.h"
 
-static void require(int holds, const char* step)
+/* Ends the program with a message if a step has failed. */
+static void require(int isDone, const char* step)
 {
-    if (holds)
+    if (isDone)
         return;
     fprintf(stderr, "%s failed\n", step);
     exit(1);
@@ -19,32 +21,34 @@ static void showFirstPort(void)
 {
     RM_LocalPort first = {.adapterIndex = 0, .word2 = 1};
     HBA_info_v2 info;
-    require(RM_GetLocalHBAInfoV2(&first, &info) == RM_STATUS_OK, "finding the port");
+    require(RM_GetLocalHBAInfoV2(&first, &info) == RM_STATUS_OK, "finding the first port");
 
     const HBA_NAME thisHost = {{0}};
     static uint64_t block[1024];
     uint32_t size = sizeof block;
-    require(RM_GetHBAAttributes(thisHost, info.wwpn, (RM_AttributeBlock*)block, &size) == RM_STATUS_OK, "reading it");
+    require(RM_GetHBAAttributes(thisHost, info.wwpn, (RM_AttributeBlock*)block, &size) == RM_STATUS_OK,
+            "reading the attributes of the port");
     uint16_t length;
     const char* model = RM_GetAttributeValue(block, Model, &length, NULL);
-    require(model != NULL, "reading its model");
+    require(model != NULL, "finding the model among the attributes");
     printf("%.*s", length, model);
 }
 
-static void post(uint32_t reason, void* semaphore)
+/* The callback of discovery. Posts the semaphore at the end of the cycle that this program has started. */
+static void reportCycleEnd(uint32_t reason, void* semaphore)
 {
     if (reason & DISC_REASON_FORCED)
         sem_post(semaphore);
 }
 
-static void showDiscovered(void)
+static void showPortCount(void)
 {
-    static sem_t cycleDone;
-    sem_init(&cycleDone, 0, 0);
-    require(HBADisc_Startup(0), "reaching the daemon");
-    HBADisc_RegisterCallBack(post, DISC_REASON_FORCED, &cycleDone);
+    static sem_t cycleEnd;
+    sem_init(&cycleEnd, 0, 0);
+    require(HBADisc_Startup(0), "connecting to the discovery daemon");
+    HBADisc_RegisterCallBack(reportCycleEnd, DISC_REASON_FORCED, &cycleEnd);
     HBADisc_StartDiscoveryCycle();
-    sem_wait(&cycleDone);
+    sem_wait(&cycleEnd);
     int count = 0;
     hba_discovery_info port;
     for (int more = HBADisc_GetFirstHba(&port); more; more = HBADisc_GetNextHba(&port))
@@ -55,9 +59,9 @@ static void showDiscovered(void)
 
 int main(void)
 {
-    require(RM_InitLib() == RM_STATUS_OK, "the library's start");
+    require(RM_InitLib() == RM_STATUS_OK, "starting the library");
     showFirstPort();
-    showDiscovered();
+    showPortCount();
     RM_ExitLib();
     return 0;
 }
