@@ -1,7 +1,8 @@
 // run: simhost --scenario two_ports_each.scn --speed 10
 //
-// While one process downloads firmware, others read the adapter, test it, dump it and discover it, and two of them are
-// killed. Nothing is left to timing: a process is held in a call to the adapter for as long as the test needs it there.
+// While a process downloads firmware to an adapter, other processes use the same adapter: they read attributes, run a
+// diagnostic test, create a dump and run discovery. Two of them are killed. The test does not depend on timing: it
+// stops a process in a call to the adapter for as long as necessary.
 #include <gmock/gmock.h>
 
 #include <fstream>
@@ -27,59 +28,64 @@ using testing::AnyOf;
 
 namespace {
 
-constexpr HBA_NAME HERE{};
+constexpr HBA_NAME LOCAL_HOST{};
 constexpr RM_STATUS OK = RM_STATUS_OK, BUSY = RM_STATUS_ERROR_HBA_BUSY;
 
-void await(const std::function<bool()>& isSo, int line = __builtin_LINE())
+void waitUntil(const std::function<bool()>& condition, int line = __builtin_LINE())
 {
-    for (const auto end = std::chrono::steady_clock::now() + 30min; !isSo(); std::this_thread::sleep_for(200ms))
+    const auto end = std::chrono::steady_clock::now() + 30min;
+    while (!condition()) {
         if (std::chrono::steady_clock::now() > end)
-            throw std::runtime_error("waited in vain in line " + std::to_string(line));
+            throw std::runtime_error("the condition in line " + std::to_string(line) + " has not become true");
+        std::this_thread::sleep_for(200ms);
+    }
 }
 
-// ---- What the others do with a port. Each answers 0 when it was done and went well.
+// ---- What the other processes do with a port. These functions return RM_STATUS_OK if the work was done successfully.
 
 RM_STATUS readVersion(HBA_NAME port, std::string& version)
 {
     uint32_t block[1024], size = sizeof block;
-    const RM_STATUS status = RM_GetHBAAttributes(HERE, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+    const RM_STATUS status = RM_GetHBAAttributes(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
     version = status == OK ? AttributeValues(block, size).text(FirmwareVersion) : "";
     return status;
 }
 
-RM_STATUS awaitResult(HBA_NAME port, uint32_t handle)
+RM_STATUS waitForTestResult(HBA_NAME port, uint32_t handle)
 {
     rm_diag_results results{};
-    await([&] { return RM_DiagGetResults(HERE, port, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; });
+    waitUntil([&] { return RM_DiagGetResults(LOCAL_HOST, port, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; });
     EXPECT_EQ(results.DiagState, RM_DIAG_STATE_COMPLETE);
     return results.DiagStatus;
 }
 
-RM_STATUS testItself(HBA_NAME port)
+RM_STATUS runSelfTest(HBA_NAME port)
 {
     uint32_t handle = 0;
-    const RM_STATUS refused = RM_DiagRunPOST(HERE, port, &handle);
-    return refused ? refused : awaitResult(port, handle);
+    const RM_STATUS status = RM_DiagRunPOST(LOCAL_HOST, port, &handle);
+    return status != RM_STATUS_OK ? status : waitForTestResult(port, handle);
 }
 
-RM_STATUS startLoopback(HBA_NAME port, uint32_t& handle)
+RM_STATUS startLoopbackTest(HBA_NAME port, uint32_t& handle)
 {
+    constexpr uint8_t INTERNAL = 1, STOP_ON_ERROR = 1;
     constexpr uint32_t CYCLES = 10;
-    return RM_DiagLoopBackTest(HERE, port, true, CYCLES, true, &handle);
+    return RM_DiagLoopBackTest(LOCAL_HOST, port, INTERNAL, CYCLES, STOP_ON_ERROR, &handle);
 }
 
-RM_STATUS loopBack(HBA_NAME port)
+RM_STATUS runLoopbackTest(HBA_NAME port)
 {
     uint32_t handle = 0;
-    const RM_STATUS refused = startLoopback(port, handle);
-    return refused ? refused : awaitResult(port, handle);
+    const RM_STATUS status = startLoopbackTest(port, handle);
+    return status != RM_STATUS_OK ? status : waitForTestResult(port, handle);
 }
 
-RM_STATUS dump(HBA_NAME port)
+RM_STATUS createDump(HBA_NAME port)
 {
-    return RM_GenerateDump(HERE, port);
+    return RM_GenerateDump(LOCAL_HOST, port);
 }
 
+// Replaces this process by the discovery daemon. Returns only if this fails.
 RM_STATUS becomeDaemon(HBA_NAME)
 {
     const auto program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("varezuderozuv");
@@ -87,28 +93,32 @@ RM_STATUS becomeDaemon(HBA_NAME)
     return RM_STATUS_ERROR;
 }
 
-// As a client of the daemon. A cycle that has begun earlier may tell of how things were.
-void discoverOnline(std::initializer_list<HBA_NAME> ports)
+// Waits until the discovery daemon reports all these ports as online. The first cycles can still report an earlier
+// state.
+void waitUntilDiscoveredOnline(std::initializer_list<HBA_NAME> ports)
 {
-    await([&] {
+    waitUntil([&] {
         HBADisc_StartDiscoveryCycle();
-        HBADisc_Startup(0);  // fetches the daemon's list as it is now
-        size_t online = 0;
+        HBADisc_Startup(0);  // reads the current list of the daemon
+        size_t onlineCount = 0;
         hba_discovery_info found;
         for (int more = HBADisc_GetFirstHba(&found); more; more = HBADisc_GetNextHba(&found))
-            online += std::ranges::count(ports, found.info.wwpn) && uint8_t(found.linkStatus) == HBA_PORTSTATE_ONLINE;
-        return online == ports.size();
+            onlineCount +=
+                std::ranges::count(ports, found.info.wwpn) && uint8_t(found.linkStatus) == HBA_PORTSTATE_ONLINE;
+        return onlineCount == ports.size();
     });
     HBADisc_Terminate();
 }
 
 // ---- The cases
 
+constexpr int LOAD_PROGRAM = 0x1C, WRITE_OBJECT = 0x1AC, DELETE_OBJECT = 0x1AE, RESTART = 0x1A;  // commands
+
 struct Generation {
     uint16_t device;
     const char* file;
     const char* version;
-    int writeCommand;  // of a piece of the file
+    int writeCommand;  // the command that writes a piece of the file
     bool portsShareFirmware;
 
     std::string image() const
@@ -118,15 +128,28 @@ struct Generation {
                                   : sim::image::createAllFile(device, {version, "6.13b2"});
     }
 };
-constexpr Generation OLDER{0xF100, "new.all", "3.21a5", 0x1C, false}, NEWER{0xE200, "new.grp", "14.2.1.7", 0x1AC, true};
+constexpr Generation OLDER{
+    .device = 0xF100,
+    .file = "new.all",
+    .version = "3.21a5",
+    .writeCommand = LOAD_PROGRAM,
+    .portsShareFirmware = false,
+};
+constexpr Generation NEWER{
+    .device = 0xE200,
+    .file = "new.grp",
+    .version = "14.2.1.7",
+    .writeCommand = WRITE_OBJECT,
+    .portsShareFirmware = true,
+};
 
-// Who is killed, and in which of his calls. He holds the port then.
+// A process that is killed while it has reserved a port.
 struct Victim {
     const char* name;
     Generation generation;
     RM_STATUS (*work)(HBA_NAME);
-    sim::Fault place;
-    int port = 0;  // the download goes to the first
+    sim::Fault lastCall;  // the call to the adapter in which the process is killed
+    int port = 0;         // index of the port that the process uses; the download uses port 0
 };
 void PrintTo(const Victim& victim, std::ostream* out)
 {
@@ -134,17 +157,17 @@ void PrintTo(const Victim& victim, std::ostream* out)
 }
 
 const Victim VICTIMS[] = {
-    {"SelfTestOfOlder", OLDER, testItself, {.call = "KDL_ResetAdapter"}},
-    {"LoopbackOfOlderOtherPort", OLDER, loopBack, {.call = "KDL_RunLoopbackTest"}, 1},
-    {"DumpOfOlderOtherPort", OLDER, dump, {.call = "KDL_SetDumpEnv", .skip = 4}, 1},
-    {"LoopbackOfNewerOtherPort", NEWER, loopBack, {.call = "KDL_RunLoopbackTest"}, 1},
-    {"DumpOfNewer", NEWER, dump, {.command = 0x1AE}},
+    {"SelfTestOfOlder", OLDER, runSelfTest, {.call = "KDL_ResetAdapter"}},
+    {"LoopbackOfOlderOtherPort", OLDER, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}, 1},
+    {"DumpOfOlderOtherPort", OLDER, createDump, {.call = "KDL_SetDumpEnv", .skip = 4}, 1},
+    {"LoopbackOfNewerOtherPort", NEWER, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}, 1},
+    {"DumpOfNewer", NEWER, createDump, {.command = DELETE_OBJECT}},
     {"DaemonOfNewer", NEWER, becomeDaemon, {.call = "GetFcpBindList"}},
 };
 
-class CrowdedDownload : public AdapterTest, public testing::WithParamInterface<Victim> {
+class DownloadAmongOthers : public AdapterTest, public testing::WithParamInterface<Victim> {
 protected:
-    CrowdedDownload() { std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0\nOOB_DISC_INTERVAL:0\n"; }
+    DownloadAmongOthers() { std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0\nOOB_DISC_INTERVAL:0\n"; }
 
     static std::function<void()> withLibrary(std::function<void()> work)
     {
@@ -155,18 +178,19 @@ protected:
         };
     }
 
+    // Stops the process that makes this call to the port, until the returned object releases the call.
     static sim::HeldCall hold(const sim::Port& port, sim::Fault call)
     {
         call.board = port->board;
         return sim::HeldCall(call);
     }
 
-    // Apart from the downloader's, the calls that change a port between its first write and its reset.
-    std::vector<std::string> intrusionsInto(const ChildProcess& downloader) const
+    // Returns the calls by which other processes have changed the adapter during the download. The download lasts from
+    // the first write of the downloader until the downloader resets the port.
+    std::vector<std::string> findChangesDuringDownload(const ChildProcess& downloader) const
     {
         constexpr std::string_view CHANGES[] = {"KDL_SetDumpEnv",  "KDL_ConfigLoopback", "KDL_RunLoopbackTest",
                                                 "KDL_EndLoopback", "KDL_ResetAdapter",   "SetBrdEnv"};
-        constexpr int RESTART = 0x1A, DELETE_OBJECT = 0x1AE;
         std::vector<std::string> found;
         bool isWriting = false;
         for (const sim::CallOfProcess& call : sim::callsOfProcesses()) {
@@ -189,30 +213,32 @@ protected:
     TestFolder folder;
 };
 
-TEST_P(CrowdedDownload, EndsWithTheNewFirmwareAndTheLink)
+TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
 {
     const std::string file = folder.write(generation.file, generation.image());
-    const auto hasCalled = [&](const ChildProcess& actor) {
-        return std::ranges::count(sim::callsOfProcesses(), actor.pid(), &sim::CallOfProcess::process) > 0;
+    const auto hasCalledAdapter = [&](const ChildProcess& process) {
+        return std::ranges::count(sim::callsOfProcesses(), process.pid(), &sim::CallOfProcess::process) > 0;
     };
-    const auto isNoted = [&](const char* note) { return std::filesystem::exists(folder.path(note)); };
+    // The processes report their progress by creating files.
+    const auto hasReported = [&](const char* step) { return std::filesystem::exists(folder.path(step)); };
 
-    // The victim is in the midst of his work when the download is asked for, and is killed there.
-    sim::Port& attacked = victim.port ? second : first;
-    sim::HeldCall victimsCall = hold(attacked, victim.place);
-    ChildProcess killed(withLibrary([&] { victim.work(wwpnOf(attacked)); }));
+    // The victim has reserved a port when the download begins, and is killed in this state.
+    sim::Port& victimsPort = victim.port ? second : first;
+    sim::HeldCall victimsCall = hold(victimsPort, victim.lastCall);
+    ChildProcess killed(withLibrary([&] { victim.work(wwpnOf(victimsPort)); }));
     victimsCall.waitUntilMade();
     sim::HeldCall secondPiece = hold(first, {.command = generation.writeCommand, .skip = 1});
     ChildProcess downloader(withLibrary([&] {
         EXPECT_EQ(RM_ImportHBAFileA(file.c_str()), OK);
-        folder.write("download asked for", "");
-        EXPECT_EQ(RM_DownloadFirmwareA(HERE, name, file.c_str(), 0), OK);
+        folder.write("download requested", "");
+        EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, name, file.c_str(), 0), OK);
     }));
-    await([&] { return isNoted("download asked for"); });
+    waitUntil([&] { return hasReported("download requested"); });
     killed.stop(SIGKILL);
     victimsCall.release();
 
-    // The others begin with the flash half written. A test waits for its turn, and so does the dump of a newer adapter.
+    // The other processes start while the firmware is only partly written. The diagnostic test has to wait, and so has
+    // the dump of a newer adapter.
     secondPiece.waitUntilMade();
     ChildProcess daemon([] { becomeDaemon({}); });
     ChildProcess reader(withLibrary([&] {
@@ -222,24 +248,30 @@ TEST_P(CrowdedDownload, EndsWithTheNewFirmwareAndTheLink)
     }));
     ChildProcess tester(withLibrary([&] {
         uint32_t handle = 0;
-        EXPECT_EQ(startLoopback(name, handle), OK);
+        EXPECT_EQ(startLoopbackTest(name, handle), OK);
         folder.write("test queued", "");
-        EXPECT_EQ(awaitResult(name, handle), RM_DIAG_STATUS_OK);
+        EXPECT_EQ(waitForTestResult(name, handle), RM_DIAG_STATUS_OK);
     }));
-    ChildProcess dumper(withLibrary([&] { EXPECT_THAT(dump(name), AnyOf(OK, BUSY)); }));
-    await([&] { return isNoted("read") && isNoted("test queued") && hasCalled(dumper) && hasCalled(daemon); });
+    ChildProcess dumper(withLibrary([&] { EXPECT_THAT(createDump(name), AnyOf(OK, BUSY)); }));
+    waitUntil([&] {
+        return hasReported("read") && hasReported("test queued") && hasCalledAdapter(dumper) &&
+               hasCalledAdapter(daemon);
+    });
     EXPECT_EQ(folder.read("read"), std::to_string(BUSY));
-    reader.stop(SIGKILL);  // among those who wait for the port
+    reader.stop(SIGKILL);  // while it waits for the port
 
+    // The download continues. The other processes finish their work without disturbing it.
     secondPiece.release();
-    for (ChildProcess* actor : {&downloader, &tester, &dumper})
-        EXPECT_TRUE(actor->waitForSuccess());
-    EXPECT_THAT(intrusionsInto(downloader), testing::IsEmpty());
+    for (ChildProcess* process : {&downloader, &tester, &dumper})
+        EXPECT_TRUE(process->waitForSuccess());
+    EXPECT_THAT(findChangesDuringDownload(downloader), testing::IsEmpty());
 
+    // The adapter runs the new firmware, and both ports are online.
     ChildProcess client(withLibrary([&] {
         std::string version;
-        discoverOnline({name, wwpnOf(second)});
-        await([&] { return readVersion(name, version) == OK && !version.empty(); });  // a cycle may still run
+        waitUntilDiscoveredOnline({name, wwpnOf(second)});
+        // Reads fail while the daemon is still using the port.
+        waitUntil([&] { return readVersion(name, version) == OK && !version.empty(); });
         EXPECT_EQ(version, generation.version);
     }));
     EXPECT_TRUE(client.waitForSuccess());
@@ -250,6 +282,6 @@ TEST_P(CrowdedDownload, EndsWithTheNewFirmwareAndTheLink)
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Killed, CrowdedDownload, testing::ValuesIn(VICTIMS), testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(Killed, DownloadAmongOthers, testing::ValuesIn(VICTIMS), testing::PrintToStringParamName());
 
 }  // namespace

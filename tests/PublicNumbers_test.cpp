@@ -49,13 +49,9 @@ struct PublicNumber {
     int64_t expected;
 };
 
-#define NUMBER(name, expected)         \
-    PublicNumber                       \
-    {                                  \
-#name, int64_t(name), expected \
-    }
-
 // clang-format off
+#define NUMBER(name, expected) PublicNumber{#name, int64_t(name), expected}
+
 constexpr PublicNumber NUMBERS[] = {
     // RmStatus.h
     NUMBER(RM_STATUS_OK, 0),

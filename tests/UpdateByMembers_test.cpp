@@ -1,6 +1,7 @@
 // run: simhost --scenario small_host.scn --net secure-update=10.97.0.1 --speed 2
 //
-// With secure management on, users who are not root update an adapter of another host from Java.
+// If secure management is enabled, members of the management groups can update adapters of a remote host from Java,
+// without being root. What they may do depends on their group.
 #include <dlfcn.h>
 #include <grp.h>
 
@@ -17,55 +18,69 @@ using testing::Not;
 
 namespace {
 
-constexpr char OTHER_HOST[] = "10.97.0.2";
-constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the 0xE200 of storage_2.scn
-constexpr char OLD[] = "12.8.351.47";
-constexpr char SECURE_HOST[] =
+constexpr char REMOTE_ADDRESS[] = "10.97.0.2";
+constexpr char REMOTE_NAME[] = "other";  // the host name in batch jobs and their events
+constexpr HBA_NAME UPDATED_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the 0xE200 of storage_2.scn
+constexpr char OLD_VERSION[] = "12.8.351.47";
+constexpr char PASSWORD[] = "s3cret";
+
+// Commands that prepare the remote host.
+constexpr char ENABLE_SECURE_MANAGEMENT[] =
     "useradd -M -G vtmadmin admin && echo admin:s3cret | chpasswd\n"
     "useradd -M -G vtmuser guest && echo guest:s3cret | chpasswd\n"
     "echo SecureManagement:enabled >>" MAIN_SETTINGS_FILE;
 
+// Returns an event of the remote host in the form of collectEventsUntil().
+std::string event(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
+{
+    const std::string text = std::to_string(reason) + " " + REMOTE_NAME;
+    return status == RM_STATUS_OK ? text : text + " " + std::to_string(status) + " ";
+}
+
 class SecureUpdate : public BatchJobs {
 protected:
-    // Each user has a process and a VM of his own, and the test has none.
+    // Each user gets a process with its own Java VM. So the process of the test itself must not start a VM.
     void SetUp() override
     {
-        addAccount("admin", "-G vtmadmin", "s3cret");
-        addAccount("guest", "-G vtmuser", "s3cret");
+        addAccount("admin", "-G vtmadmin", PASSWORD);
+        addAccount("guest", "-G vtmuser", PASSWORD);
         std::filesystem::permissions(folder.path(""), std::filesystem::perms::all);
-        ASSERT_TRUE(ChildProcess(switchSecureManagementOn).waitForSuccess());
+        ASSERT_TRUE(ChildProcess(enableSecureManagement).waitForSuccess());
     }
     void TearDown() override {}
 
-    static void switchSecureManagementOn()
+    static void enableSecureManagement()
     {
-        constexpr int SECURE = 5;
-        ASSERT_EQ(callNative("JniLoadRmApi"), 0);
+        constexpr int SECURED_MODE = 5;
+        ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
         const Java mode =
-            createObject("ManagementMode").set("mode", SECURE).set("tcpPortNumber", agent::TRANSPORT_PORT);
-        EXPECT_EQ(callNative("JniSetManagementMode", {mode.set("readOnly", false).set("userModifiable", true)}), 0);
-        // The change has started the discovery daemon anew, which a user could only have the agent of this host do.
+            createObject("ManagementMode").set("mode", SECURED_MODE).set("tcpPortNumber", agent::TRANSPORT_PORT);
+        EXPECT_EQ(callNative("JniSetManagementMode", {mode.set("readOnly", false).set("userModifiable", true)}),
+                  RM_STATUS_OK);
+        // Changing the mode restarts the discovery daemon. Users without root cannot start the daemon, so wait for it.
         while (!std::filesystem::exists("/run/varezuderozuv.pid"))
             std::this_thread::sleep_for(20ms);
     }
 
-    // Only root may be able to reach the project's folder, so what lies there is loaded before.
-    static void become(const char* user)
+    // Changes the user of this process. It is possible that only root can read the folder of the project. So this
+    // function first loads the libraries from this folder that the process will need.
+    static void changeUser(const char* user)
     {
         callNative("JniIsAdminUser");
         dlopen((std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path() / "lib/libsimhba.so").c_str(),
                RTLD_NOW);
         const passwd account = *getpwnam(user);
         if (initgroups(user, account.pw_gid) != 0 || setgid(account.pw_gid) != 0 || setuid(account.pw_uid) != 0)
-            throw std::runtime_error("still root");
+            throw std::runtime_error("cannot change the user");
     }
 
-    static bool as(const char* user, const std::function<void()>& work)
+    // Calls `work` in a new process of this user. Returns true if all expectations in this process were met.
+    static bool runAs(const char* user, const std::function<void()>& work)
     {
         ChildProcess frontEnd([&] {
-            become(user);
+            changeUser(user);
             ASSERT_EQ(callNative("JniIsAdminUser"), false);
-            ASSERT_EQ(callNative("JniLoadRmApi"), 0);
+            ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
             work();
             callNative("JniUnloadRmApi");
             EXPECT_EQ(takeJniWarnings(), "");
@@ -73,77 +88,90 @@ protected:
         return frontEnd.waitForSuccess();
     }
 
+    // Returns the management group of the user.
     static Java logIn(const char* user)
     {
         const Java result = createObject("SecureManagement");
-        EXPECT_EQ(callNative("JniAuthenticateUser", {user, "s3cret", result}), 0);
+        EXPECT_EQ(callNative("JniAuthenticateUser", {user, PASSWORD, result}), RM_STATUS_OK);
         return result.lastArguments("setSecureMgmtGroup")[0];
     }
 
-    Java startCopying(const std::string& file) const
+    Java startCopyingFile(const std::string& file) const
     {
-        return startBatch(createBatch(BOE_JOB_FIRMWARE, file, {createSelectedPort(FAR, agent.host(), "other")}));
+        return startBatch(
+            createBatch(BOE_JOB_FIRMWARE, file, {createSelectedPort(UPDATED_PORT, agent.host(), REMOTE_NAME)}));
     }
 
-    // The events of both phases.
+    // Copies the file to the remote host, and then updates the port. Returns the events of both steps.
     std::vector<std::string> update(const std::string& file) const
     {
-        const Java job = startCopying(file);
+        const Java job = startCopyingFile(file);
         std::vector<std::string> events = collectEventsUntil(job, BOE_CB_PREEXEC_DONE);
-        EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {job}), 6000);
+        EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {job}), BOE_RSLT_SUCCESS);
         std::ranges::move(collectEventsUntil(job, BOE_CB_JOB_DONE), std::back_inserter(events));
-        EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {job}), 0);
-        EXPECT_EQ(callNative("JniBOECloseBatchJob", {job}), 6000);
+        EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {job}), 0)
+            << "there must be no event after the end of the job";
+        EXPECT_EQ(callNative("JniBOECloseBatchJob", {job}), BOE_RSLT_SUCCESS);
         return events;
     }
 
-    Java shownVersion() const
+    Java readVersion() const
     {
         const Java attributes = createObject("HbaAttributes");
-        EXPECT_EQ(callNative("JniGetAdapterAttributes", {agent.host(), FAR, attributes, false}), 0);
+        EXPECT_EQ(callNative("JniGetAdapterAttributes", {agent.host(), UPDATED_PORT, attributes, false}), RM_STATUS_OK);
         return attributes["firmwareVersion"];
     }
 
-    std::string report(const std::string& name) const
+    std::string createReport(const std::string& name) const
     {
-        EXPECT_EQ(callNative("JniGetReport", {folder.path(name), "xml"}), 0);
+        EXPECT_EQ(callNative("JniGetReport", {folder.path(name), "xml"}), RM_STATUS_OK);
         return folder.read(name);
     }
 
-    const sim::TestAgent agent{std::string("secure-update=") + OTHER_HOST, SECURE_HOST, "storage_2.scn"};
+    const sim::TestAgent agent{std::string("secure-update=") + REMOTE_ADDRESS, ENABLE_SECURE_MANAGEMENT,
+                               "storage_2.scn"};
 };
 
-TEST_F(SecureUpdate, AnAdministratorUpdatesTheOtherHostAndAUserCannot)
+TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
 {
-    constexpr char NEWER[] = "14.4.0.9";
-    const std::string file = writeFirmwareFile(),
-                      newer = folder.write("newer.grp", sim::image::createGrpImage(0xE200, NEWER));
+    constexpr char NEWER_VERSION[] = "14.4.0.9";
+    const std::string file = writeFirmwareFile();
+    const std::string newerFile = folder.write("newer.grp", sim::image::createGrpImage(0xE200, NEWER_VERSION));
 
-    const auto updates = [&] {
-        EXPECT_THAT(update(file), ElementsAre("106 other", "108 other 165 ")) << "without a login";
-        EXPECT_EQ(shownVersion(), OLD);
+    const auto updateAsAdministrator = [&] {
+        // Without a login, the remote host refuses the file.
+        EXPECT_THAT(update(file),
+                    ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_FAILED, RM_STATUS_ERROR_CREDENTIALS)));
+        EXPECT_EQ(readVersion(), OLD_VERSION);
 
+        // After the login, the update succeeds.
         EXPECT_EQ(logIn("admin"), GROUP_ADMIN);
-        EXPECT_THAT(update(file), ElementsAre("106 other", "107 other", "102 other", "103 other"));
-        EXPECT_EQ(shownVersion(), NEW_VERSION);
-        EXPECT_EQ(callNative("JniAddOOBHost", {createObject("Host").set("hostName", OTHER_HOST), 0}), 0);
-        EXPECT_THAT(report("after the update"), HasSubstr(NEW_VERSION));
+        EXPECT_THAT(update(file), ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_SUCCESS),
+                                              event(BOE_CB_FWDL_START), event(BOE_CB_FWDL_SUCCESS)));
+        EXPECT_EQ(readVersion(), NEW_VERSION);
+        EXPECT_EQ(callNative("JniAddOOBHost", {createObject("Host").set("hostName", REMOTE_ADDRESS), 0}), RM_STATUS_OK);
+        EXPECT_THAT(createReport("after the update"), HasSubstr(NEW_VERSION));
 
-        const Java unfinished = startCopying(newer);
-        EXPECT_THAT(collectEventsUntil(unfinished, BOE_CB_PREEXEC_DONE), ElementsAre("106 other", "107 other"));
-        EXPECT_EQ(callNative("JniBOECloseBatchJob", {unfinished}), 6000);
+        // A second job copies a newer file, but does not update the port.
+        const Java unfinished = startCopyingFile(newerFile);
+        EXPECT_THAT(collectEventsUntil(unfinished, BOE_CB_PREEXEC_DONE),
+                    ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_SUCCESS)));
+        EXPECT_EQ(callNative("JniBOECloseBatchJob", {unfinished}), BOE_RSLT_SUCCESS);
     };
-    ASSERT_TRUE(as("admin", updates));
+    ASSERT_TRUE(runAs("admin", updateAsAdministrator));
 
-    // Both repositories hold that file already, and the one here belongs to the administrator.
-    const auto isRefused = [&] {
+    // The newer file is already on both hosts. On this host, it belongs to the administrator.
+    const auto failToUpdateAsUser = [&] {
         EXPECT_EQ(logIn("guest"), GROUP_USER);
-        EXPECT_THAT(update(newer), ElementsAre("106 other", "108 other 181 "));
-        EXPECT_EQ(callNative("JniDownloadFirmware", {agent.host(), FAR, newer}), 181);
-        EXPECT_EQ(shownVersion(), NEW_VERSION);
-        EXPECT_THAT(report("after the refusal"), AllOf(HasSubstr(NEW_VERSION), Not(HasSubstr(NEWER))));
+        EXPECT_THAT(
+            update(newerFile),
+            ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_FAILED, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS)));
+        EXPECT_EQ(callNative("JniDownloadFirmware", {agent.host(), UPDATED_PORT, newerFile}),
+                  RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
+        EXPECT_EQ(readVersion(), NEW_VERSION);
+        EXPECT_THAT(createReport("after the refusal"), AllOf(HasSubstr(NEW_VERSION), Not(HasSubstr(NEWER_VERSION))));
     };
-    EXPECT_TRUE(as("guest", isRefused));
+    EXPECT_TRUE(runAs("guest", failToUpdateAsUser));
 }
 
 }  // namespace

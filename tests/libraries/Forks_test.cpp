@@ -1,6 +1,10 @@
 // run: simhost --scenario small_host.scn --speed 20
 //
-// A process is forked while another of its threads starts or ends the library, or opens an adapter.
+// If a process forks while its other threads use a library, the child can use the library too. The child inherits none
+// of these threads, but the state that they have left in memory.
+//
+// Each test loads the library in a new process, its program. Lambdas for runInChild() run in a forked child of this
+// program. They return true if everything in the child was as expected.
 #include <unistd.h>
 
 #include <functional>
@@ -18,228 +22,266 @@
 
 namespace {
 
-class Forks : public LibrariesTest {
+class ForkedLibrary : public LibrariesTest {
 protected:
-    static uint32_t startLoopback(const Library& library, HBA_NAME port, bool isEndless)
+    static bool isTested(const char* library) { return GetParam().library == std::string(library); }
+
+    // Runs a program that loads the library and calls `use`.
+    void runProgram(const std::function<void(const Library&)>& use) const
     {
+        ChildProcess program([&] { use(Library(GetParam())); });
+        EXPECT_TRUE(program.waitForSuccess());
+    }
+
+    // ---- Calls of the library
+
+    enum TestLength : int32_t { ONE_CYCLE = 0, ENDLESS = 1 };
+
+    static uint32_t startLoopbackTest(const Library& library, HBA_NAME port, TestLength length)
+    {
+        constexpr uint8_t INTERNAL = 1, CONTINUE_AFTER_ERROR = 0;
+        constexpr uint32_t CYCLES = 1;
+        constexpr char USUAL_DATA[] = "";
         uint32_t handle = 0;
-        EXPECT_EQ(LIBRARY_CALL(library, LRM_DiagLoopBackTestV2)(port, 1, 1, 0, &handle, isEndless, ""), 0u);
+        EXPECT_EQ(LIBRARY_CALL(library, LRM_DiagLoopBackTestV2)(port, INTERNAL, CYCLES, CONTINUE_AFTER_ERROR, &handle,
+                                                                length, USUAL_DATA),
+                  RM_STATUS_OK);
         return handle;
     }
-    static rm_diag_results resultsOf(const Library& library, HBA_NAME port, uint32_t handle)
+    static rm_diag_results readTestResults(const Library& library, HBA_NAME port, uint32_t handle)
     {
         rm_diag_results results{};
         LIBRARY_CALL(library, LRM_DiagGetResults)(port, handle, &results);
         return results;
     }
-    static bool passesTest(const Library& library, HBA_NAME port)
+    static bool passesLoopbackTest(const Library& library, HBA_NAME port)
     {
-        const uint32_t handle = startLoopback(library, port, false);
-        rm_diag_results results;
-        while ((results = resultsOf(library, port, handle)).DiagState <= RM_DIAG_STATE_PAUSED)
+        const uint32_t handle = startLoopbackTest(library, port, ONE_CYCLE);
+        rm_diag_results results = readTestResults(library, port, handle);
+        while (results.DiagState <= RM_DIAG_STATE_PAUSED) {  // waiting, running or paused
             usleep(1000);
+            results = readTestResults(library, port, handle);
+        }
         return results.DiagState == RM_DIAG_STATE_COMPLETE && results.DiagStatus == RM_DIAG_STATUS_OK;
     }
-    static bool hasPortEvents(const Library& library, HBA_NAME port)
+    static bool canRegisterForPortEvents(const Library& library, HBA_NAME port)
     {
         const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
+        const auto ignoreEvent = [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {};
         void* handle;
-        return LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(
-                   [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {}, port, &type, &handle) == 0;
+        return LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(ignoreEvent, port, &type, &handle) ==
+               RM_STATUS_OK;
     }
     static bool canReadNames(const Library& library, HBA_NAME port)
     {
         HBA_NAME wwpn, wwnn;
-        RM_WWN_STATUS status;
-        return LIBRARY_CALL(library, LRM_ReadWWN)(port, WWN_READ_CURRENT, &wwpn, &wwnn, &status) == 0;
+        RM_WWN_STATUS details;
+        return LIBRARY_CALL(library, LRM_ReadWWN)(port, WWN_READ_CURRENT, &wwpn, &wwnn, &details) == RM_STATUS_OK;
     }
     static bool canChangeNames(const Library& library, HBA_NAME port)
     {
         constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
-        RM_STATUS result;
-        RM_WWN_STATUS status;
-        while ((result = LIBRARY_CALL(library, LRM_ChangeWWN)(port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE, &status)) ==
-               RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS)
+        for (;;) {
+            RM_WWN_STATUS details;
+            const RM_STATUS status =
+                LIBRARY_CALL(library, LRM_ChangeWWN)(port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE, &details);
+            if (status != RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS)
+                return status == RM_STATUS_OK;
             usleep(1000);
-        return result == 0;
-    }
-    void expectChildToBeginAnew(const Library& library) const
-    {
-        EXPECT_TRUE(runInChild([&] {
-            return library.start() == 0 && library.canRead(other) && passesTest(library, other) &&
-                   canReadNames(library, other) && hasPortEvents(library, name) && library.end() == 0 &&
-                   !library.canRead(other) && library.start() == 0 && library.canRead(other);
-        }));
+        }
     }
 
-    // Forks while the work waits in that call.
-    void forkIn(sim::Fault call, RM_STATUS (Library::*work)() const, const Library& library) const
-    {
-        sim::HeldCall held(call);
-        auto done = std::async(std::launch::async, [=, &library] { return (library.*work)(); });
-        held.waitUntilMade();
-        expectChildToBeginAnew(library);
-        held.release();
-        EXPECT_EQ(done.get(), 0u);
-    }
-    void inProgram(const std::function<void(const Library&)>& part) const
-    {
-        ChildProcess program([&] { part(Library(GetParam())); });
-        EXPECT_TRUE(program.waitForSuccess());
-    }
-    static bool is(const char* library) { return GetParam().library == std::string(library); }
+    // ---- Forks
 
-    const HBA_NAME other = wwpnOf(port(0xE200, 1));
+    // Returns true if a forked child can start the library, use it, end it, and start it again.
+    bool childCanStartLibrary(const Library& library) const
+    {
+        return runInChild([&] {
+            const bool isUsable = library.start() == RM_STATUS_OK && library.canReadAttributes(secondPort) &&
+                                  passesLoopbackTest(library, secondPort) && canReadNames(library, secondPort) &&
+                                  canRegisterForPortEvents(library, firstPort);
+            const bool hasEnded = isUsable && library.end() == RM_STATUS_OK && !library.canReadAttributes(secondPort);
+            return hasEnded && library.start() == RM_STATUS_OK && library.canReadAttributes(secondPort);
+        });
+    }
+
+    // Lets a thread start or end the library, and forks while this thread waits in the given call to an adapter.
+    void forkDuringCall(sim::Fault call, RM_STATUS (Library::*startOrEnd)() const, const Library& library) const
+    {
+        sim::HeldCall heldCall(call);
+        auto status = std::async(std::launch::async, [=, &library] { return (library.*startOrEnd)(); });
+        heldCall.waitUntilMade();
+        EXPECT_TRUE(childCanStartLibrary(library));
+        heldCall.release();
+        EXPECT_EQ(status.get(), RM_STATUS_OK);
+    }
+
+    const HBA_NAME secondPort = wwpnOf(port(0xE200, 1));
 };
 
 }  // namespace
 
-TEST_P(Forks, DuringAStartBeginAnew)
+TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsStartingIt)
 {
-    inProgram([](const Library& library) { EXPECT_EQ(library.start(), 0u); });
-    std::set<std::pair<std::string, int>> kinds;
+    // The first program finds out which calls a start makes.
+    runProgram([](const Library& library) { EXPECT_EQ(library.start(), RM_STATUS_OK); });
+    std::set<std::pair<std::string, int>> callsOfStart;
     for (const sim::Call& call : sim::callsMade())
-        kinds.emplace(call.name, call.command);
-    EXPECT_GT(kinds.size(), 5u);
-    for (const auto& [name, command] : kinds) {
-        SCOPED_TRACE(testing::Message() << name << ", command " << command);
-        inProgram([&](const Library& library) {
-            forkIn({.call = name.c_str(), .command = command}, &Library::start, library);
+        callsOfStart.emplace(call.name, call.command);
+    EXPECT_GT(callsOfStart.size(), 5u);
+
+    for (const auto& [name, command] : callsOfStart) {
+        SCOPED_TRACE(testing::Message() << "fork during " << name << ", command " << command);
+        runProgram([&](const Library& library) {
+            forkDuringCall({.call = name.c_str(), .command = command}, &Library::start, library);
         });
     }
 }
 
-TEST_P(Forks, DuringAScriptOfTheStartBeginAnew)
+TEST_P(ForkedLibrary, CanBeStartedByChildWhileStartOfParentRunsScript)
 {
+    if (!isTested("dudivarid"))
+        GTEST_SKIP() << "the start of this library runs no script";
+
+    // The script waits while the folder HELD exists. Only the first one creates this folder, so the script of the child
+    // does not wait.
     constexpr char SCRIPT[] = "/opt/dovove/vorevuzad/scripts/convert_conf_file.sh", HELD[] = "/tmp/held";
-    if (!is("dudivarid"))
-        GTEST_SKIP() << "it runs none";
-    const std::string former = contentOf(SCRIPT);
+    const std::string originalScript = contentOf(SCRIPT);
     ASSERT_TRUE(
         replaceFile(SCRIPT, "#!/bin/sh\nmkdir /tmp/held || exit 0\nwhile [ -e /tmp/held ]; do sleep 0.1; done\n"));
-    inProgram([&](const Library& library) {
+    runProgram([&](const Library& library) {
         auto status = std::async(std::launch::async, [&] { return library.start(); });
         while (access(HELD, F_OK) != 0)
             usleep(1000);
-        expectChildToBeginAnew(library);
+        EXPECT_TRUE(childCanStartLibrary(library));
         rmdir(HELD);
-        EXPECT_EQ(status.get(), 0u);
+        EXPECT_EQ(status.get(), RM_STATUS_OK);
     });
-    ASSERT_TRUE(replaceFile(SCRIPT, former));
+    ASSERT_TRUE(replaceFile(SCRIPT, originalScript));
 }
 
-// It waits for a test, whose worker waits for the port.
-TEST_P(Forks, DuringAnEndBeginAnew)
+TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingIt)
 {
-    inProgram([&](const Library& library) {
-        EXPECT_EQ(library.start(), 0u);
-        EXPECT_TRUE(canReadNames(library, name));
-        uint32_t handle = startLoopback(library, name, true);
-        sim::HeldCall cycle({.board = port(0xE200)->board});
-        cycle.waitUntilMade();
+    runProgram([&](const Library& library) {
+        // The end of the library waits for a loopback test, and this test waits in a call to the adapter.
+        EXPECT_EQ(library.start(), RM_STATUS_OK);
+        EXPECT_TRUE(canReadNames(library, firstPort));
+        uint32_t handle = startLoopbackTest(library, firstPort, ENDLESS);
+        sim::HeldCall heldCall({.board = port(0xE200)->board});
+        heldCall.waitUntilMade();
         auto status = std::async(std::launch::async, [&] { return library.end(); });
-        while (resultsOf(library, name, handle).DiagState != RM_DIAG_STATE_CANCELING)
+        while (readTestResults(library, firstPort, handle).DiagState != RM_DIAG_STATE_CANCELING)
             usleep(1000);
-        expectChildToBeginAnew(library);
-        cycle.release();
-        EXPECT_EQ(status.get(), 0u);
+
+        EXPECT_TRUE(childCanStartLibrary(library));
+        heldCall.release();
+        EXPECT_EQ(status.get(), RM_STATUS_OK);
     });
 }
 
-TEST_P(Forks, DuringAnEndOfPortEventsBeginAnew)
+TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingPortEvents)
 {
-    if (!is("admlocal"))
-        GTEST_SKIP() << "its end leaves them";
-    inProgram([&](const Library& library) {
-        EXPECT_EQ(library.start(), 0u);
-        EXPECT_TRUE(hasPortEvents(library, name));
-        forkIn({.call = "KDL_unRegisterForEvent"}, &Library::end, library);
+    if (!isTested("admlocal"))
+        GTEST_SKIP() << "the end of this library keeps the registrations for port events";
+    runProgram([&](const Library& library) {
+        EXPECT_EQ(library.start(), RM_STATUS_OK);
+        EXPECT_TRUE(canRegisterForPortEvents(library, firstPort));
+        forkDuringCall({.call = "KDL_unRegisterForEvent"}, &Library::end, library);
     });
 }
 
-TEST_P(Forks, WhileAnEventIsToldHaveTheirOwn)
+TEST_P(ForkedLibrary, LetsChildRegisterForPortEventsDuringCallbackOfParent)
 {
-    static std::promise<void> told, release;
-    inProgram([&](const Library& library) {
-        EXPECT_EQ(library.start(), 0u);
+    static std::promise<void> callbackEntered, callbackMayReturn;
+    runProgram([&](const Library& library) {
+        EXPECT_EQ(library.start(), RM_STATUS_OK);
         const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
+        const auto slowCallback = [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {
+            callbackEntered.set_value();
+            callbackMayReturn.get_future().wait();
+        };
         void* handle;
-        EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(
-                      [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {
-                          told.set_value();
-                          release.get_future().wait();
-                      },
-                      name, &type, &handle),
-                  0u);
+        EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(slowCallback, firstPort, &type, &handle),
+                  RM_STATUS_OK);
         adapterctl("temperature " + std::to_string(port(0xE200)->board) + " 95");
-        told.get_future().wait();
+        callbackEntered.get_future().wait();
+
         EXPECT_TRUE(runInChild([&] {
             LIBRARY_CALL(library, LRM_UnRegisterForAdapterPortEvents)(handle);
-            return hasPortEvents(library, name) && library.end() == 0;
+            return canRegisterForPortEvents(library, firstPort) && library.end() == RM_STATUS_OK;
         }));
-        release.set_value();
+        callbackMayReturn.set_value();
     });
 }
 
-TEST_P(Forks, AfterATestRunTheirOwn)
+TEST_P(ForkedLibrary, LetsChildRunDiagnosticTestAfterTestOfParent)
 {
-    inProgram([&](const Library& library) {
-        EXPECT_EQ(library.start(), 0u);
-        EXPECT_TRUE(passesTest(library, name));
-        EXPECT_TRUE(runInChild([&] { return passesTest(library, other) && library.end() == 0; }));
-        EXPECT_EQ(library.end(), 0u);
+    runProgram([&](const Library& library) {
+        EXPECT_EQ(library.start(), RM_STATUS_OK);
+        EXPECT_TRUE(passesLoopbackTest(library, firstPort));
+        EXPECT_TRUE(
+            runInChild([&] { return passesLoopbackTest(library, secondPort) && library.end() == RM_STATUS_OK; }));
+        EXPECT_EQ(library.end(), RM_STATUS_OK);
     });
 }
 
-// The manager of names reads all other ports on a thread of its own.
-TEST_P(Forks, WhileNamesAreReadChangeTheirOwn)
+TEST_P(ForkedLibrary, LetsChildChangeNamesWhileParentIsReadingNames)
 {
-    inProgram([&](const Library& library) {
-        EXPECT_EQ(library.start(), 0u);
-        sim::HeldCall held({.board = port(0xE200, 1)->board, .call = "KDL_GetDrvInfo"});
-        EXPECT_TRUE(canReadNames(library, name));
-        held.waitUntilMade();
-        EXPECT_TRUE(runInChild([&] { return canReadNames(library, other) && canChangeNames(library, other); }));
+    runProgram([&](const Library& library) {
+        // After the first request for names, a thread of the library reads the names of all other ports.
+        EXPECT_EQ(library.start(), RM_STATUS_OK);
+        sim::HeldCall heldCall({.board = port(0xE200, 1)->board, .call = "KDL_GetDrvInfo"});
+        EXPECT_TRUE(canReadNames(library, firstPort));
+        heldCall.waitUntilMade();
+
+        EXPECT_TRUE(
+            runInChild([&] { return canReadNames(library, secondPort) && canChangeNames(library, secondPort); }));
     });
 }
 
-TEST_P(Forks, DuringACallKeepTheLibrary)
+TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
 {
+    // Each row contains a function of the library, and a call to the adapter in which the parent waits.
     const struct {
-        const char* held;
-        std::function<bool(const Library&)> work;
-    } calls[] = {
+        const char* heldCall;
+        std::function<bool(const Library&)> useLibrary;
+    } cases[] = {
         {"HBA_OpenAdapter",
          [&](const Library& library) {
              uint32_t type;
-             return LIBRARY_CALL(library, LRM_GetDriverType)(name, &type) == 0;
+             return LIBRARY_CALL(library, LRM_GetDriverType)(firstPort, &type) == RM_STATUS_OK;
          }},
         {"HBA_OpenAdapter",
-         [&](const Library& library) { return LIBRARY_CALL(library, MapRemoteToLocalHba)(name.wwn) < 2; }},
+         [&](const Library& library) {
+             constexpr int BOARD_COUNT = 2;
+             return LIBRARY_CALL(library, MapRemoteToLocalHba)(firstPort.wwn) < BOARD_COUNT;
+         }},
         {"HBA_GetFcpTargetMapping",
          [&](const Library& library) {
              uint32_t block[2048], size = sizeof block;
              return LIBRARY_CALL(library, LRM_GetLunAttributes)(
-                        name, other, 0, reinterpret_cast<RM_AttributeBlock*>(block), &size) == 0;
+                        firstPort, secondPort, 0, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK;
          }},
         {"KDL_GetDrvInfo",
          [&](const Library& library) {
              uint32_t value;
-             return LIBRARY_CALL(library, LRM_GetHBAFeature)(name, FEATURE_NVME_SUPPORTED, &value) == 0;
+             return LIBRARY_CALL(library, LRM_GetHBAFeature)(firstPort, FEATURE_NVME_SUPPORTED, &value) == RM_STATUS_OK;
          }},
     };
-    for (const auto& [call, work] : calls) {
+    for (const auto& [call, useLibrary] : cases) {
         SCOPED_TRACE(call);
-        inProgram([&](const Library& library) {
-            EXPECT_EQ(library.start(), 0u);
-            sim::HeldCall held({.call = call});
-            auto isDone = std::async(std::launch::async, work, std::cref(library));
-            held.waitUntilMade();
-            EXPECT_TRUE(runInChild([&] { return work(library) && library.end() == 0 && !library.canRead(name); }));
-            held.release();
-            EXPECT_TRUE(isDone.get());
+        runProgram([&](const Library& library) {
+            EXPECT_EQ(library.start(), RM_STATUS_OK);
+            sim::HeldCall heldCall({.call = call});
+            auto isUsable = std::async(std::launch::async, useLibrary, std::cref(library));
+            heldCall.waitUntilMade();
+            EXPECT_TRUE(runInChild([&] {
+                return useLibrary(library) && library.end() == RM_STATUS_OK && !library.canReadAttributes(firstPort);
+            }));
+            heldCall.release();
+            EXPECT_TRUE(isUsable.get());
         });
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, Forks, bothLibraries, nameOfLibrary);
+INSTANTIATE_TEST_SUITE_P(Of, ForkedLibrary, bothLibraries, nameOfLibrary);

@@ -1,4 +1,5 @@
-// For tests of what the library and the one for this host alone have in common, as programs get them.
+// The fixture of tests that load a library at run time, as other programs do. The tests run twice: for the library that
+// manages all hosts (libdudivarid), and for the library that manages only this host (libadmlocal).
 #pragma once
 
 #include <dlfcn.h>
@@ -12,10 +13,12 @@
 #include "simulation/testing/AdapterTest.h"
 
 struct LibraryNames {
-    const char *library, *start, *end;
+    const char* library;
+    const char* startFunction;
+    const char* endFunction;
 };
 
-// Loaded as long as it lives.
+// Loads a library, and unloads it in the destructor.
 class Library {
 public:
     explicit Library(const LibraryNames& names) : m_names(names)
@@ -29,9 +32,9 @@ public:
     Library(const Library&) = delete;
     Library& operator=(const Library&) = delete;
 
-    RM_STATUS start() const { return find<decltype(RM_InitLib)>(m_names.start)(); }
-    RM_STATUS end() const { return find<decltype(RM_ExitLib)>(m_names.end)(); }
-    bool canRead(HBA_NAME port) const
+    RM_STATUS start() const { return find<decltype(RM_InitLib)>(m_names.startFunction)(); }
+    RM_STATUS end() const { return find<decltype(RM_ExitLib)>(m_names.endFunction)(); }
+    bool canReadAttributes(HBA_NAME port) const
     {
         uint32_t block[2048], size = sizeof block;
         return find<decltype(LRM_GetHBAAttributes)>("LRM_GetHBAAttributes")(
@@ -48,18 +51,13 @@ private:
     const LibraryNames m_names;
     void* m_library;
 };
+
+// The function `name` of the loaded library. Without this macro, a test would call the function that is linked to it.
 #define LIBRARY_CALL(library, name) (library).find<decltype(name)>(#name)
 
 class LibrariesTest : public AdapterTest, public testing::WithParamInterface<LibraryNames> {
 protected:
-    void expectUsable(const Library& library) const
-    {
-        EXPECT_EQ(library.start(), 0u);
-        EXPECT_TRUE(library.canRead(name));
-        EXPECT_EQ(library.end(), 0u);
-    }
-
-    const HBA_NAME name = wwpnOf(port(0xE200));
+    const HBA_NAME firstPort = wwpnOf(port(0xE200));
 };
 
 inline const auto bothLibraries = testing::Values(LibraryNames{"dudivarid", "RM_InitLib", "RM_ExitLib"},

@@ -1,6 +1,6 @@
 // run: simhost --scenario storage_and_trunks.scn --net pointers=10.98.0.1 --speed 20
 //
-// Whatever function of the public headers gets a null pointer, it answers. The build makes the table of functions.
+// No function of the public headers crashes if one of its pointers is null. The build writes the list of functions.
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -20,35 +20,40 @@ namespace {
 
 // ---- Arguments
 
+// The values of the parameters that are not pointers.
 struct Values {
-    HBA_NAME first, second;
-    uint32_t room;  // of buffers, where the function asks for it
+    HBA_NAME firstName;  // for most functions the host
+    HBA_NAME otherNames;
+    uint32_t number;  // for all numbers, for example buffer sizes
 };
 
-constexpr size_t BUFFER = 1 << 20, MOST_POINTERS = 12;
+constexpr size_t BUFFER_SIZE = 1 << 20;
+constexpr size_t MAX_POINTERS = 12;
 
-void* newMemory(size_t size, int flags)
+void* mapMemory(size_t size, int flags)
 {
     return mmap(nullptr, size, PROT_READ | PROT_WRITE, flags | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
 }
 
-// One pointer is null, the others point to zeros or to the room.
+// Creates the arguments for one call of a function. One of the pointers is null. The others point to buffers that
+// contain zeros, or Values::number if the parameter is a uint32_t*.
 class Arguments {
 public:
     Arguments(const Values& values, int nullPointer) : m_values(values), m_nullPointer(nullPointer)
     {
-        madvise(buffers(), BUFFER * MOST_POINTERS, MADV_DONTNEED);
+        madvise(buffers(), BUFFER_SIZE * MAX_POINTERS, MADV_DONTNEED);  // fills the buffers with zeros
     }
 
+    // Returns the argument for the next parameter, which has this type.
     template <typename Type>
     Type next()
     {
         if constexpr (std::is_same_v<Type, HBA_NAME>)
-            return std::exchange(m_values.first, m_values.second);
+            return std::exchange(m_values.firstName, m_values.otherNames);
         else if constexpr (std::is_pointer_v<Type>)
-            return m_pointers++ == m_nullPointer ? nullptr : pointer(Type());
+            return m_pointerCount++ == m_nullPointer ? nullptr : createPointer(Type());
         else if constexpr (std::is_arithmetic_v<Type>)
-            return Type(m_values.room);
+            return Type(m_values.number);
         else
             return {};
     }
@@ -56,27 +61,29 @@ public:
 private:
     static char* buffers()
     {
-        static void* const memory = newMemory(BUFFER * MOST_POINTERS, MAP_PRIVATE);
+        static void* const memory = mapMemory(BUFFER_SIZE * MAX_POINTERS, MAP_PRIVATE);
         return static_cast<char*>(memory);
     }
 
-    template <typename... Told>
-    static auto pointer(void (*)(Told...))
+    // Returns a callback that does nothing.
+    template <typename... Parameters>
+    static auto createPointer(void (*)(Parameters...))
     {
-        return +[](Told...) {};
+        return +[](Parameters...) {};
     }
+    // Returns the buffer of the current parameter.
     template <typename Type>
-    Type* pointer(Type*) const
+    Type* createPointer(Type*) const
     {
-        char* buffer = buffers() + (m_pointers - 1) * BUFFER;
+        char* buffer = buffers() + (m_pointerCount - 1) * BUFFER_SIZE;
         if constexpr (std::is_same_v<Type, uint32_t>)
-            memcpy(buffer, &m_values.room, sizeof m_values.room);
+            memcpy(buffer, &m_values.number, sizeof m_values.number);
         return reinterpret_cast<Type*>(buffer);
     }
 
     Values m_values;
-    const int m_nullPointer;
-    int m_pointers = 0;
+    const int m_nullPointer;  // counted from 0, without the parameters that are not pointers
+    int m_pointerCount = 0;
 };
 
 // ---- Functions
@@ -85,7 +92,7 @@ template <typename>
 struct Signature;
 template <typename Result, typename... Types>
 struct Signature<Result(Types...)> {
-    static constexpr int POINTERS = (0 + ... + std::is_pointer_v<Types>);
+    static constexpr int POINTER_COUNT = (0 + ... + std::is_pointer_v<Types>);
 
     static void call(void* function, [[maybe_unused]] Arguments arguments)
     {
@@ -96,10 +103,12 @@ struct Signature<Result(Types...)> {
 
 struct Function {
     const char* name;
-    int pointers;
+    int pointerCount;
     void (*call)(void* function, Arguments arguments);
 };
-#define DECLARED(name) {#name, Signature<decltype(name)>::POINTERS, Signature<decltype(name)>::call},
+// declared.inc contains DECLARED(name) for each function. Only the functions of RM_ENCRYPTION_CALLS are missing there,
+// because a macro declares them.
+#define DECLARED(name) {#name, Signature<decltype(name)>::POINTER_COUNT, Signature<decltype(name)>::call},
 #define ENCRYPTION_CALL(name, ...) DECLARED(RM_##name) DECLARED(LRM_##name)
 constexpr Function FUNCTIONS[] = {
 #include "declared.inc"
@@ -117,35 +126,38 @@ public:
             throw std::runtime_error(dlerror());
     }
 
-    // Null for what it does not export itself.
-    void* find(const char* name) const
+    // Returns null if this library does not export the function itself.
+    void* findOwnFunction(const char* name) const
     {
         void* function = dlsym(m_library, name);
         Dl_info found;
         return function && dladdr(function, &found) && strstr(found.dli_fname, m_file.c_str()) ? function : nullptr;
     }
 
-    // As far as its functions look at what they are given.
+    // Starts everything that the functions of this library need. Many functions return before they use their pointers
+    // if the library is not running.
     void start() const
     {
-        auto* const start = needed<decltype(RM_InitLib)>("RM_InitLib");
-        (start ? start : needed<decltype(LRM_InitLib)>("LRM_InitLib"))();
-        needed<decltype(RM_LoadRizSecLibrary)>("RM_LoadRizSecLibrary")();
-        auto* const startDiscovery = needed<decltype(HBADisc_Startup)>("HBADisc_Startup");
+        auto* const startAllHosts = find<decltype(RM_InitLib)>("RM_InitLib");
+        auto* const startThisHost = find<decltype(LRM_InitLib)>("LRM_InitLib");
+        (startAllHosts ? startAllHosts : startThisHost)();
+        find<decltype(RM_LoadRizSecLibrary)>("RM_LoadRizSecLibrary")();
+
+        auto* const startDiscovery = find<decltype(HBADisc_Startup)>("HBADisc_Startup");
         if (!startDiscovery)
             return;
         hba_discovery_info port;
-        while (needed<decltype(HBADisc_GetFirstHba)>("HBADisc_GetFirstHba")(&port) == 0) {
-            startDiscovery(0);  // a client of the daemon gets the list that is there
-            needed<decltype(HBADisc_StartDiscoveryCycle)>("HBADisc_StartDiscoveryCycle")();
+        while (find<decltype(HBADisc_GetFirstHba)>("HBADisc_GetFirstHba")(&port) == 0) {
+            startDiscovery(0);  // a client of the discovery daemon reads the current list of the daemon
+            find<decltype(HBADisc_StartDiscoveryCycle)>("HBADisc_StartDiscoveryCycle")();
             std::this_thread::sleep_for(std::chrono::seconds(1));
         }
     }
 
 private:
-    // Its own or that of a library that it needs.
+    // Finds a function of this library, or of the libraries that it is linked to.
     template <typename Type>
-    Type* needed(const char* name) const
+    Type* find(const char* name) const
     {
         return reinterpret_cast<Type*>(dlsym(m_library, name));
     }
@@ -156,54 +168,69 @@ private:
 
 // ---- The test
 
-// Where a process is. When it has ended there, another goes on with the next pointer.
-struct Place {
-    size_t function;
-    int pointer;
-    int calls;
+// What has been tested so far. It is in shared memory: if a call ends its process, another process continues behind it.
+struct Progress {
+    size_t function;  // index in FUNCTIONS
+    int nullPointer;
+    int callCount;
 };
 
 class NullPointers : public AdapterTest {
 protected:
-    void walk(const char* name) const
+    // Calls all functions of a library, beginning with `progress`.
+    void callFunctions(const char* libraryName) const
     {
-        const Library library(name);
+        const Library library(libraryName);
         library.start();
-        for (; place.function < std::size(FUNCTIONS); ++place.function, place.pointer = 0) {
-            const Function& function = FUNCTIONS[place.function];
-            void* const exported = library.find(function.name);
-            for (; exported && place.pointer < function.pointers; ++place.pointer)
-                for (const Values& each : values) {
-                    if (each.second == trunk && !strstr(function.name, "Trunk"))
-                        continue;  // to the others it is a port like any
-                    ++place.calls;
-                    function.call(exported, {each, place.pointer});
+        for (; progress.function < std::size(FUNCTIONS); ++progress.function, progress.nullPointer = 0) {
+            const Function& function = FUNCTIONS[progress.function];
+            void* const exported = library.findOwnFunction(function.name);
+            for (; exported && progress.nullPointer < function.pointerCount; ++progress.nullPointer)
+                for (const Values& values : allValues) {
+                    const bool isForTrunks = strstr(function.name, "Trunk");
+                    if (values.otherNames == trunkPort && !isForTrunks)
+                        continue;  // for other functions, this port is like localPort
+                    ++progress.callCount;
+                    function.call(exported, {values, progress.nullPointer});
                 }
         }
     }
 
     const sim::TestAgent agent{"pointers=10.98.0.2", "", "storage_2.scn"};
-    const HBA_NAME here = wwpnOf(port(0xE200)), trunk = wwpnOf(port(0xF400)),
-                   there = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}};
-    // Functions take a host and a port, or ports alone.
-    const Values values[10] = {
-        {{}, here, 0},     {here, here, 0},     {agent.host(), there, 0},     {there, there, 0},
-        {{}, here, 60000}, {here, here, 60000}, {agent.host(), there, 60000}, {there, there, 60000},
-        {{}, trunk, 0},    {trunk, trunk, 0}};
-    Place& place = *new (newMemory(sizeof(Place), MAP_SHARED)) Place();
+    const HBA_NAME localPort = wwpnOf(port(0xE200)), trunkPort = wwpnOf(port(0xF400)),
+                   remotePort = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}};
+    // Some functions take a host and a port, and others only ports. So each port also stands in place of the host.
+    const Values allValues[10] = {
+        {{}, localPort, 0},
+        {localPort, localPort, 0},
+        {agent.host(), remotePort, 0},
+        {remotePort, remotePort, 0},
+        {{}, localPort, 60000},
+        {localPort, localPort, 60000},
+        {agent.host(), remotePort, 60000},
+        {remotePort, remotePort, 60000},
+        {{}, trunkPort, 0},
+        {trunkPort, trunkPort, 0},
+    };
+    Progress& progress = *new (mapMemory(sizeof(Progress), MAP_SHARED)) Progress();
 };
 
-TEST_F(NullPointers, EndNoProcess)
+TEST_F(NullPointers, CrashNoFunction)
 {
     for (const char* library : {"dudivarid", "admlocal", "portscan", "daruzirurazed", "ruruvoriva", "zedozidizor"}) {
-        place = {};
-        for (int calls = -1; place.function < std::size(FUNCTIONS) && place.calls > calls;) {
-            calls = place.calls;
-            if (!ChildProcess([&] { walk(library); }).waitForSuccess())
-                ADD_FAILURE() << library << ": " << FUNCTIONS[place.function].name << ", pointer " << place.pointer++;
+        progress = {};
+        // If a process makes no call, the next one would not make any either.
+        int callsBefore = -1;
+        while (progress.function < std::size(FUNCTIONS) && progress.callCount > callsBefore) {
+            callsBefore = progress.callCount;
+            if (!ChildProcess([&] { callFunctions(library); }).waitForSuccess()) {
+                ADD_FAILURE() << library << ": the process ended in " << FUNCTIONS[progress.function].name
+                              << ", where pointer " << progress.nullPointer << " was null";
+                ++progress.nullPointer;
+            }
         }
-        EXPECT_EQ(place.function, std::size(FUNCTIONS)) << library;
-        EXPECT_GT(place.calls, 0) << library;
+        EXPECT_EQ(progress.function, std::size(FUNCTIONS)) << library << ": not all functions were called";
+        EXPECT_GT(progress.callCount, 0) << library << " exports none of the functions";
     }
 }
 

@@ -1,46 +1,56 @@
 // run: simhost --scenario small_host.scn
 //
-// A program loads, uses and unloads a library in turn.
+// A program can load, use and unload a library several times.
 #include <atomic>
 
 #include "common/Files.h"
 #include "simulation/testing/ChildProcess.h"
 #include "tests/libraries/LibrariesTest.h"
 
-using Reload = LibrariesTest;
+class ReloadedLibrary : public LibrariesTest {
+protected:
+    void loadUseAndUnloadLibrary() const
+    {
+        const Library library(GetParam());
+        EXPECT_EQ(library.start(), RM_STATUS_OK);
+        EXPECT_TRUE(library.canReadAttributes(firstPort));
+        EXPECT_EQ(library.end(), RM_STATUS_OK);
+    }
+};
 
-TEST_P(Reload, CostsNoDescriptors)
+TEST_P(ReloadedLibrary, LeavesNoFilesOpen)
 {
-    const auto openFiles = [] { return listDirectory("/proc/self/fd").size(); };
+    const auto countOpenFiles = [] { return listDirectory("/proc/self/fd").size(); };
     ChildProcess program([&] {
-        expectUsable(Library(GetParam()));
-        const size_t afterFirst = openFiles();
+        loadUseAndUnloadLibrary();
+        const size_t openFilesAfterFirstUse = countOpenFiles();
         for (int round = 0; round < 3; ++round)
-            expectUsable(Library(GetParam()));
-        EXPECT_EQ(openFiles(), afterFirst);
+            loadUseAndUnloadLibrary();
+        EXPECT_EQ(countOpenFiles(), openFilesAfterFirstUse);
     });
     EXPECT_TRUE(program.waitForSuccess());
 }
 
-TEST_P(Reload, IsSurvivedByRegistrationsForPortEvents)
+TEST_P(ReloadedLibrary, StillReportsPortEventsAfterItIsUnloaded)
 {
-    static std::atomic<bool> isTold;
-    const auto registerForIt = [&](const Library& library) {
+    static std::atomic<bool> isReported;
+    const auto registerForTemperatures = [&](const Library& library) {
         const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
-        const auto tell = [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {
-            isTold = true;
-            isTold.notify_all();
+        const auto callback = [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {
+            isReported = true;
+            isReported.notify_all();
         };
         void* handle;
-        EXPECT_EQ(library.start(), 0u);
-        EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(tell, name, &type, &handle), 0u);
+        EXPECT_EQ(library.start(), RM_STATUS_OK);
+        EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(callback, firstPort, &type, &handle),
+                  RM_STATUS_OK);
     };
     ChildProcess program([&] {
-        registerForIt(Library(GetParam()));
+        registerForTemperatures(Library(GetParam()));  // unloads the library without ending it
         sim::setTemperature(port(0xE200), 100, true);
-        isTold.wait(false);
+        isReported.wait(false);
     });
     EXPECT_TRUE(program.waitForSuccess());
 }
 
-INSTANTIATE_TEST_SUITE_P(Of, Reload, bothLibraries, nameOfLibrary);
+INSTANTIATE_TEST_SUITE_P(Of, ReloadedLibrary, bothLibraries, nameOfLibrary);
