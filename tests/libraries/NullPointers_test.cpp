@@ -126,7 +126,8 @@ public:
             throw std::runtime_error(dlerror());
     }
 
-    // Returns null if this library does not export the function itself.
+    // Returns null if the library does not contain the function. A function of another library, to which this library
+    // is linked, does not count.
     void* findOwnFunction(const char* name) const
     {
         void* function = dlsym(m_library, name);
