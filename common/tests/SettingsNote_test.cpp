@@ -126,7 +126,7 @@ TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
     // Removing access restores the settings. A member may still have the old file open, and this process may use paths
     // from an earlier start of the library. Neither may have an effect.
     const Descriptor keptOpen(open(MAIN_SETTINGS_FILE, O_WRONLY));
-    snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/startLibrary/found/it");
+    snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/start/found/it");
     initDirPaths();
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     ASSERT_TRUE(writeAll(keptOpen.get(), ":/etc/private\n"));
@@ -228,7 +228,7 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
         ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
         ASSERT_TRUE(runAsMember([&] { return system((change + std::string(MAIN_SETTINGS_FILE)).c_str()) == 0; }));
         char repository[256];
-        EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to startLibrary the library";
+        EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to start the library";
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", other.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
         EXPECT_EQ(readValue(MAIN_SETTINGS_FILE, "InstallDir"), INSTALL);
