@@ -4,7 +4,7 @@
 //
 //     trace(TRACE_DETAIL, "RM_acquireSemaphore: timeout or error acquiring semaphore %x.", descriptor);
 //
-// trace() writes a line with time, process and thread. To write one line in several steps, check tracing(), and call
+// trace() writes a line with time, process and thread. To write one line in several steps, check isTracing(), and call
 // LogMessage() and rm_fprintf() with LogFp.
 #pragma once
 
@@ -52,7 +52,7 @@ RM_API_DATA FILE* LogFp;  // null until the log is open; all functions below acc
 extern char LogFnFull[256];
 extern char IniFnFull[256];
 
-inline bool tracing(uint32_t bits)
+inline bool isTracing(uint32_t bits)
 {
     return __builtin_expect((Options.traceFlags & bits) != 0, 0);
 }
@@ -74,7 +74,7 @@ RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
 
 #define trace(bits, ...)                     \
     do {                                     \
-        if (tracing(bits))                   \
+        if (isTracing(bits))                 \
             LogMessage2(LogFp, __VA_ARGS__); \
     } while (0)
 

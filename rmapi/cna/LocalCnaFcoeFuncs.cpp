@@ -45,7 +45,7 @@ static std::string formatHex(const uint8_t (&bytes)[N], const char* separator = 
 
 void printKDLParams(const char* title, int status, const KdlFipParams* params)
 {
-    if (!tracing(TRACE_DETAIL))
+    if (!isTracing(TRACE_DETAIL))
         return;
     logLine("***%s***", title);
     logLine("Status=%d", status);
@@ -57,7 +57,7 @@ void printKDLParams(const char* title, int status, const KdlFipParams* params)
 
 void printKDLConnectListParams(const char* title, int status, const KdlFcfConnectList* list)
 {
-    if (!tracing(TRACE_DETAIL))
+    if (!isTracing(TRACE_DETAIL))
         return;
     logLine("\n***%s***", title);
     logLine("Status=%d", status);
@@ -75,7 +75,7 @@ void printKDLConnectListParams(const char* title, int status, const KdlFcfConnec
 // the real one.
 static void printForwarders(const char* title, int status, const KdlFcfList& list, uint16_t capacity)
 {
-    if (!tracing(TRACE_DETAIL))
+    if (!isTracing(TRACE_DETAIL))
         return;
     logLine("\n***%s***", title);
     logLine("Status=%d", status);

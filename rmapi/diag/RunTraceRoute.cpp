@@ -43,7 +43,7 @@ static bool reportsTracedRoute(ByteReader command, uint32_t token)
 void FTR_CTCallback(uint32_t board, uint32_t gsType, const void* command, uint32_t size, uint32_t tag, void* context)
 {
     constexpr uint8_t TRACE_SERVICE = 0x01;
-    if (tracing(TRACE_ENTRY)) {
+    if (isTracing(TRACE_ENTRY)) {
         LogMessage(LogFp, "EPT: FTR_CTCallback: ");
         rm_fprintf(LogFp, "hba=%08lx, gsType=%04x, pCmd=%08lx, cSize=%08lx, tag=%08lx, cxt=%08lx", (unsigned long)board,
                    gsType, (unsigned long)command, (unsigned long)size, (unsigned long)tag, (unsigned long)context);

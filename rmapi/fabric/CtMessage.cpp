@@ -39,7 +39,7 @@ static RequestForm getRequestForm(uint8_t type)
     }
 }
 
-uint32_t ctHeaderSize(uint8_t type)
+uint32_t getCtHeaderSize(uint8_t type)
 {
     return getRequestForm(type).headerSize;
 }
@@ -57,7 +57,7 @@ static constexpr BufferName REPLY = {2, "CT_Rsp"};
 static void* allocate(const BufferName& name, uint32_t size)
 {
     void* buffer = calloc(1, std::max<size_t>((size_t(size) + 3) & ~size_t(3), CT_GS4_HEADER_SIZE));
-    if (tracing(TRACE_CT_MEMORY)) {
+    if (isTracing(TRACE_CT_MEMORY)) {
         LogMessage(LogFp, "");
         rm_fprintf(LogFp, TRACE01_MALLOC, name.id, name.text, (unsigned long)buffer, (unsigned long)size);
     }
@@ -68,7 +68,7 @@ static void* allocate(const BufferName& name, uint32_t size)
 
 static void release(const BufferName& name, void* buffer)
 {
-    if (buffer && tracing(TRACE_CT_MEMORY)) {
+    if (buffer && isTracing(TRACE_CT_MEMORY)) {
         LogMessage(LogFp, "");
         rm_fprintf(LogFp, TRACE02_FREE, name.id, name.text, (unsigned long)buffer);
     }

@@ -32,7 +32,7 @@ struct CT_Rsp;
 // least as large as the longest header. Returns RM_STATUS_OK, or RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory.
 RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32_t replySize, uint8_t type);
 RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply);
-uint32_t ctHeaderSize(uint8_t type);
+uint32_t getCtHeaderSize(uint8_t type);
 
 // Reads the preamble of a message that is in network byte order.
 CtPreamble parseCtPreamble(const void* message);

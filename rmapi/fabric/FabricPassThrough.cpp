@@ -25,8 +25,8 @@ static void convertPreamble(void* message)
 static void traceMessage(const char* caller, const char* what, const void* message, uint32_t size)
 {
     constexpr uint32_t MEDIUM = 256;
-    if (tracing(TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
-        LogWords(LogFp, message, tracing(TRACE_CT_WHOLE) ? size : std::min(size, MEDIUM),
+    if (isTracing(TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
+        LogWords(LogFp, message, isTracing(TRACE_CT_WHOLE) ? size : std::min(size, MEDIUM),
                  (std::string(caller) + ": CT " + what).c_str());
 }
 

@@ -124,7 +124,7 @@ static uint32_t checkContent(ChipFile& file)
 static uint32_t readAndCheckFile(const char* path, ChipFile& file, uint32_t& length)
 try {
     constexpr off_t MAX_FILE_SIZE = 256 << 20;
-    if (tracing(TRACE_FCOE_CHIP))
+    if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nEPT: VerifyZozoviFirmwareFile: \n pFileName=%s", path ? path : "");
     struct stat fileStatus;
     if (!path || stat(path, &fileStatus) != 0)
@@ -168,7 +168,7 @@ RM_STATUS MapZozoviFwDownloadStatus(uint32_t code)
 static std::vector<uint32_t> createCommand(const ChipFile& file)
 {
     const size_t size = file.bytes.size();
-    if (tracing(TRACE_FCOE_CHIP))
+    if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nReturned file size = %zu.\nMallocSize = %zu.", size,
                   size + chip::DOWNLOAD.requestWords * WORD_SIZE);
     std::vector<uint32_t> command = {chip::DOWNLOAD.code, uint32_t(size), file.type};

@@ -33,7 +33,7 @@ static bool canIgnoreRefusal(uint32_t code)
 {
     if (!(Options.debugMode & DEBUG_IGNORE_CHIP_CONTROL) || (code != chip::SET_MODE.code && code != chip::RESET.code))
         return false;
-    if (tracing(TRACE_FCOE_CHIP))
+    if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nIgnoring the error of command %08x", code);
     return true;
 }
@@ -42,16 +42,16 @@ RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length
                              uint32_t* responseLength)
 {
     const uint32_t bufferSize = *responseLength;
-    if (tracing(TRACE_FCOE_CHIP))
+    if (isTracing(TRACE_FCOE_CHIP))
         printCommand(board, command, length, response, responseLength);
     const int result = KDL_SendZozoviCommand(board, command, length, response, responseLength);
-    if (result == KDL_OK && tracing(TRACE_FCOE_CHIP))
+    if (result == KDL_OK && isTracing(TRACE_FCOE_CHIP))
         printResponse(response, std::min(bufferSize, *responseLength));
 
     const uint32_t chipStatus = result == KDL_OK ? loadLe<uint32_t>(response) : 0;
     const bool isDone = result == KDL_OK && (chipStatus == 0 || canIgnoreRefusal(command[0]));
     const RM_STATUS status = isDone ? RM_STATUS_OK : RM_STATUS_ERROR;
-    if (tracing(TRACE_FCOE_CHIP))
+    if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nZozoviStatus=%d, KdlStatus=%d, RmStatus=%d", chipStatus, result, status);
     return status;
 }

@@ -14,12 +14,12 @@ static RM_STATUS readConfiguration(int board, ZozoviParams& params)
     ZozoviConfig config;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetConfig(board, &config))
         return failed;
-    if (tracing(TRACE_FCOE_CHIP))
+    if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nCalling GetHbaChannelNumber: Board=%d", board);
     uint32_t channel = 0;
     if (const RM_STATUS failed = readChipChannel(board, channel))
         return failed;
-    if (tracing(TRACE_FCOE_CHIP))
+    if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\n Port=%d", channel);
 
     params.DcxPresent = config.DcxPresent[channel];

@@ -69,7 +69,7 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
     if (fileKind == KIND_BWC)
         record->bootBios = record->expansionRom = {{header->AVersion, 0}};
     const uint32_t failed = fileKind == KIND_ALL ? enterBootArea(board, header->AVersion, *record) : 0;
-    return failed ? replaceFailureOne(failed) : 1;
+    return failed ? replaceAmbiguousFailure(failed) : 1;
 }
 
 static uint32_t updateBootBios(int board, WakeupRecord& record, int& changed)
@@ -86,7 +86,7 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
 {
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
-        return replaceFailureOne(failed);
+        return replaceAmbiguousFailure(failed);
     AbsoluteImage image{offset};
     if (!seekTo(file, offset) || readHeader(file, image.header))
         return IMAGE_FILE_ERROR;
@@ -98,7 +98,7 @@ uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, 
         if (program.id.type() != PROGRAM_BOOT_BIOS)
             changed = setWakeupProgram(board, program.id, record);
         else if (const uint32_t failed = fileKind == KIND_DWC || mode == 1 ? updateBootBios(board, record, changed) : 0)
-            return replaceFailureOne(failed);
+            return replaceAmbiguousFailure(failed);
         hasChanged = hasChanged || changed;
     }
     *out = record;

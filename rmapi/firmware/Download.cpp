@@ -174,7 +174,7 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
 {
     if (!port || !path)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (tracing(TRACE_ENTRY)) {
+    if (isTracing(TRACE_ENTRY)) {
         LogMessage(LogFp, "\nEPT: RMDL_DownloadFirmware: ");
         rm_fprintf(LogFp, "\n  pResourceName=%s, ", path);
         logPrintfWwn(*port);

@@ -28,7 +28,7 @@ RM_STATUS readVpdProgramList(int board, std::string& list)
         list = fieldText(info.programTypes);
         return RM_STATUS_OK;
     }
-    const HbaPort* port = mainFeatureList().GetHbaPortObject(static_cast<unsigned>(board));
+    const HbaPort* port = getInventory().GetHbaPortObject(static_cast<unsigned>(board));
     if (!port)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     const ReadResult<PortVpd> vpd = port->Vpd();

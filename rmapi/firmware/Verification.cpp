@@ -164,7 +164,7 @@ RM_STATUS Verification::checkBySra(const AttributeValues& attributes, int board)
           list.c_str());
     if (status != RM_STATUS_OK || verdict == LISTED)
         return logFailure(status);
-    if (tracing(TRACE_ADAPTER))
+    if (isTracing(TRACE_ADAPTER))
         rm_printf(
             "HbaType: 0x%x\nSra.uctsra.sra1.Hba_type: 0x%x\nSra.uctsra.sra1.Rsc_subtype: "
             "0x%x\nSra.uctsra.sra1.Rsc_progtype: 0x%x\n",

@@ -38,11 +38,12 @@ static bool isIncomplete(ScsiData kind, const ReceivedScsiData& answer, uint32_t
         return !data.ok() || (listSize <= bufferSize && answer.receivedLength < listSize);
     }
     const bool has64Bits = firstWord == LAST_BLOCK_NEEDS_64_BITS && answer.receivedLength > SHORT_CAPACITY_SIZE;
-    return kind == ScsiData::Capacity && (data.u32be() == 0 || (has64Bits && answer.receivedLength < sizeof(LunCapacity)));
+    return kind == ScsiData::Capacity &&
+           (data.u32be() == 0 || (has64Bits && answer.receivedLength < sizeof(LunCapacity)));
 }
 
 RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& answer, const ScsiBuffer& buffer, RM_STATUS fullStatus,
-                  RM_STATUS truncatedStatus)
+                       RM_STATUS truncatedStatus)
 {
     if (isIncomplete(kind, answer, buffer.size))
         return RM_STATUS_ERROR_BAD_DATA;
@@ -112,7 +113,8 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     if (status != HBA_STATUS_OK)
         return finishFailedCommand(status, senseData, sense, senseLength);
     const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
-    if (const RM_STATUS failed = copyScsiData(ScsiData::Capacity, {data, arrived, arrived}, {capacity, sizeof *capacity}))
+    if (const RM_STATUS failed =
+            copyScsiData(ScsiData::Capacity, {data, arrived, arrived}, {capacity, sizeof *capacity}))
         return failed;
     // If the second command fails, capacity stays unchanged.
     if (capacity->lastBlock == LAST_BLOCK_NEEDS_64_BITS)
@@ -236,9 +238,10 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     if (response.status == GOOD) {
         const LunCapacity answer{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
         const size_t arrived = dataLength < offsetof(LongCapacity, reserved) ? 0 : sizeof answer;
-        if (const RM_STATUS failed = copyScsiData(ScsiData::Capacity, {&answer, arrived, sizeof answer}, {capacity, length}))
+        if (const RM_STATUS failed =
+                copyScsiData(ScsiData::Capacity, {&answer, arrived, sizeof answer}, {capacity, length}))
             return failed;
-        if (tracing(TRACE_DETAIL))
+        if (isTracing(TRACE_DETAIL))
             LogMessage2(LogFp, "GetExtScsiReadCapacity:  block len %s num blocks %s",
                         formatHex(&capacity->blockLength, sizeof capacity->blockLength).c_str(),
                         formatHex(&capacity->lastBlock64, sizeof capacity->lastBlock64).c_str());
@@ -247,7 +250,7 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     if (response.status == CHECK_CONDITION) {
         const uint32_t size = std::min({senseLength, response.senseLength, uint32_t{sizeof response.sense}});
         memcpy(sense, response.sense, size);
-        if (tracing(TRACE_DETAIL))
+        if (isTracing(TRACE_DETAIL))
             logSense(response, size);
         return RM_STATUS_ERROR_CHECK_CONDITION;
     }

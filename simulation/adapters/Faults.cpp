@@ -115,7 +115,7 @@ void recordCall(CountState& state, int board, const char* call, int command)
 void setDocumentedFailure(Fault& fault, std::string_view call, int command)
 {
     constexpr int32_t UNREADABLE = 3;
-    fault.result = call == "KDL_IssueDumpMBox" ? UNREADABLE : defaultFailureOf(call);
+    fault.result = call == "KDL_IssueDumpMBox" ? UNREADABLE : getDefaultFailure(call);
     if (command < 0)
         fault.status = EIO;
     // These functions return the busy state of the adapter. The older function IssueMbox only reports it in the
@@ -162,7 +162,7 @@ int findFault(FaultState& state, int board, const char* call, int command, Fault
 
 }  // namespace
 
-int32_t defaultFailureOf(std::string_view call)
+int32_t getDefaultFailure(std::string_view call)
 {
     // These functions return a count or a number, which is 0 after a failure.
     if (call == "GetCfgParam" || call == "KDL_RegisterForEvent")

@@ -45,7 +45,7 @@ struct Fault {
 };
 
 // Returns the value by which this function reports a general error.
-int32_t defaultFailureOf(std::string_view call);
+int32_t getDefaultFailure(std::string_view call);
 
 // Returns a number for removeFault(). The name of the call can have at most 47 characters.
 int injectFault(const Fault& fault);

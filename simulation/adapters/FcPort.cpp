@@ -86,7 +86,7 @@ HBA_PORTSPEED listSupportedSpeeds(uint32_t gbit)
 // something changes, and nothing reports the end of a restart.
 HBA_PORTSTATE readPortState(const Port& port)
 {
-    const AdapterState state = environmentOf(port);
+    const AdapterState state = getRequestedState(port);
     if (state == AdapterState::Dead)
         return HBA_PORTSTATE_ERROR;
     if (state != AdapterState::Online)

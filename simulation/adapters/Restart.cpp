@@ -44,7 +44,7 @@ AdapterState adapterStateOf(const Port& port)
     return port->adapter;
 }
 
-AdapterState environmentOf(const Port& port)
+AdapterState getRequestedState(const Port& port)
 {
     const AdapterState state = adapterStateOf(port);
     return state == AdapterState::Restarting ? stateAfterRestart(port) : state;
@@ -52,7 +52,7 @@ AdapterState environmentOf(const Port& port)
 
 void setEnvironment(Port& port, AdapterState state)
 {
-    if (environmentOf(port) == state)
+    if (getRequestedState(port) == state)
         return;
     const LinkState link = state == AdapterState::Online        ? linkAfterStart(port.state())
                            : port->link == LinkState::Unplugged ? port->link
@@ -63,7 +63,7 @@ void setEnvironment(Port& port, AdapterState state)
 
 void restartAdapter(Port& port, bool selfTest)
 {
-    stateAfterRestart(port) = environmentOf(port);
+    stateAfterRestart(port) = getRequestedState(port);
     const uint64_t ms = port.settingNumber("restart-ms", RESTART_MS) +
                         (selfTest ? port.settingNumber("self-test-ms", SELF_TEST_MS) : 0);
     port->restartDoneNs = steadyTimeNs() + ms * NS_PER_MS;

@@ -16,7 +16,7 @@ AdapterState adapterStateOf(const Port& port);
 
 // The state that the driver has requested: Online, Offline, WarmStart or Dead. It does not change while the adapter
 // restarts. The link is up only if the state is Online.
-AdapterState environmentOf(const Port& port);
+AdapterState getRequestedState(const Port& port);
 void setEnvironment(Port& port, AdapterState state);
 
 // Restarts the adapter. The scenario can set the duration with "restart-ms", and the additional duration of the self

@@ -81,7 +81,7 @@ int WriteCtlReg(int board, uint32_t value, uint32_t offset)
 int SetBrdEnv(int board, uint32_t mode)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        const AdapterState before = environmentOf(port);
+        const AdapterState before = getRequestedState(port);
         if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || before == AdapterState::Dead)
             return KDL_FAILED;
         setEnvironment(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);
@@ -100,10 +100,10 @@ int KDL_SetDumpEnv(int board, uint32_t mode)
             writeFirmwareDump(port);
             return KDL_ENV_FIRMWARE_DUMP;
         }
-        if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) && environmentOf(port) != AdapterState::Dead)
+        if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) && getRequestedState(port) != AdapterState::Dead)
             setEnvironment(port, DUMP_STATES[mode]);
         // The call returns the mode that the adapter has now.
-        const AdapterState* current = std::find(DUMP_STATES, std::end(DUMP_STATES), environmentOf(port));
+        const AdapterState* current = std::find(DUMP_STATES, std::end(DUMP_STATES), getRequestedState(port));
         return static_cast<int>(current - DUMP_STATES);
     });
 }
@@ -130,5 +130,5 @@ int KDL_ResetAdapter(int board, uint32_t kind)
     for (const Port* each : portsOfAdapter(port))
         waitForRestart(*each, UINT32_MAX);
     const std::lock_guard lock(port);
-    return environmentOf(port) == AdapterState::Dead ? KDL_FAILED : KDL_OK;
+    return getRequestedState(port) == AdapterState::Dead ? KDL_FAILED : KDL_OK;
 }

@@ -31,5 +31,5 @@ protected:
         ASSERT_EQ(inventory.InitCNAMgmt(0), 0);
     }
 
-    CRizFeatureList& inventory = mainFeatureList();
+    CRizFeatureList& inventory = getInventory();
 };

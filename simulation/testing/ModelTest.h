@@ -52,7 +52,7 @@ protected:
     }
 
     // Changes the older adapter into one of the second generation, which supports a throttle and VN-tags.
-    void makeSecondGeneration()
+    void changeToSecondGeneration()
     {
         service.at(converged::OLDER_ADAPTER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");
         service.at(converged::ISCSI).set("PCI/DeviceID", "0x0702");

@@ -61,7 +61,7 @@ public:
     {
         if (call.command >= 0)
             return {.result = call.name == "IssueMbox" ? 1 : 2, .status = 1, .responseStatus = 1};
-        return {.result = defaultFailureOf(call.name)};
+        return {.result = getDefaultFailure(call.name)};
     }
     // The call fails, and so do all calls after it, whatever they are, until this number of calls has failed.
     static Failure outage(uint32_t calls)

@@ -16,7 +16,7 @@ using testing::ElementsAre;
 // running. On Linux, this service does not exist.
 extern "C" RM_STATUS __wrap_RizGetCNABoardCount(uint32_t* count)
 {
-    const CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    const CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     *count = model ? model->GetiSCSICount() + model->GetNICCount() : 0;
     return RM_STATUS_OK;
 }

@@ -69,6 +69,6 @@ TEST_F(JniDiagnosticFailures, LocalPortRemainsUsableAfterFailure)
              [&](const sim::Outcome& outcome) {
                  EXPECT_EQ(callNative("JniGetFwLogConfig", {LOCAL_HOST, name, state, level}), RM_STATUS_OK);
                  EXPECT_TRUE(outcome.status || state["value"] == 1);
-                 EXPECT_EQ(sim::environmentOf(adapter), sim::AdapterState::Online);
+                 EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
              }});
 }

@@ -34,7 +34,7 @@ protected:
         };
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {
-            EXPECT_EQ(sim::environmentOf(adapter), sim::AdapterState::Online);
+            EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
             if (outcome.status != RM_STATUS_OK) {
                 ++failures;
                 EXPECT_TRUE(readNextNames() == factory || readNextNames() == changed)

@@ -314,7 +314,7 @@ void RizResetBoardMap()
 void abandonBoardMap()
 {
     _gBoardMapCount = 0;
-    abandonMainFeatureList();
+    abandonInventory();
 }
 
 int createHbaSemaphore(int)

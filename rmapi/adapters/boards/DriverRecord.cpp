@@ -35,7 +35,7 @@ int readDriverRecord(int board, KdlDrvInfo& info)
     }
     if (info.version < KDL_DRV_INFO_FEATURES) {  // some old drivers return the old record instead of an error
         info.features = 0;
-        info.sliMode = sliLevelOfDevice(getBoardPciInfo(board).device);
+        info.sliMode = getSliLevelOfDevice(getBoardPciInfo(board).device);
     }
     return KDL_OK;
 }

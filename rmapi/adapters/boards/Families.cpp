@@ -154,7 +154,7 @@ int isZevudeFCBladeBoard(uint32_t)        { return 0; }
 int HasExpansionRom(uint32_t family)      { return isInGroup(WITH_EXPANSION_ROM, family) ? 0 : -1; }
 // clang-format on
 
-uint32_t sliLevelOfDevice(uint16_t device)
+uint32_t getSliLevelOfDevice(uint16_t device)
 {
     constexpr uint32_t SLI_3 = 3;
     return isInGroup(DIREZOV_FC | DIREZOV_FCOE | ZEVUDE | BANDCORE_FCOE, device) ? KDL_SLI_4 : SLI_3;

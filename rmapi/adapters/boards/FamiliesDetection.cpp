@@ -28,7 +28,7 @@ static bool isSli4(int board)
 {
     KdlDrvInfo info;
     const uint32_t level =
-        readDriverRecord(board, info) == KDL_OK ? info.sliMode : sliLevelOfDevice(getBoardPciInfo(board).device);
+        readDriverRecord(board, info) == KDL_OK ? info.sliMode : getSliLevelOfDevice(getBoardPciInfo(board).device);
     return level == KDL_SLI_4;
 }
 
@@ -238,9 +238,9 @@ RM_STATUS readFamily(int board, uint32_t& family)
         family = 0xF300;
     else if (device == 0xF085)
         family = inspection.isVariant() ? 0xF185 : 0xF085;
-    else if (sliLevelOfDevice(device) == KDL_SLI_4)
+    else if (getSliLevelOfDevice(device) == KDL_SLI_4)
         family = std::ranges::count(SLI4_FAMILIES, device) ? device : 0;
-    if (family || !device || sliLevelOfDevice(device) == KDL_SLI_4)
+    if (family || !device || getSliLevelOfDevice(device) == KDL_SLI_4)
         return RM_STATUS_OK;
 
     const uint16_t chip = ReadJedecID(board);

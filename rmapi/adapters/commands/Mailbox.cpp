@@ -163,7 +163,7 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
         if (result == 0)
             return 0;
         const uint16_t status = mailbox->status();
-        if (tracing(TRACE_ADAPTER))
+        if (isTracing(TRACE_ADAPTER))
             traceFailure(board, result, attempt, mailbox->command(), status);
 
         if (status == MAILBOX_STATUS_OVERHEAT)

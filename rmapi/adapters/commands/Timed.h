@@ -7,7 +7,7 @@
 template <typename Call>
 int callAndLogDuration(int board, const char* name, Call call)
 {
-    if (!tracing(TRACE_BOOT))
+    if (!isTracing(TRACE_BOOT))
         return call();
     riz_start_timer();
     const int result = call();

@@ -54,7 +54,7 @@ uint32_t ReadWakeupParms(int board, WakeupRecord* record)
 static uint32_t writeRecord(int board, const WakeupRecord& record, const char* function)
 {
     const int result = UpdateConfig(board, &record, REGION_WAKEUP, sizeof record, sizeof record);
-    if (!tracing(TRACE_ADAPTER))
+    if (!isTracing(TRACE_ADAPTER))
         return static_cast<uint32_t>(result);
 
     LogMessage2(LogFp, "[%s] IssueMboxWithRetry (Board %d): returnStat %d, mbxComand= 0x%x, mbxStatus=0x%x\n", function,
@@ -82,7 +82,7 @@ uint32_t IsWakeupImage(int board, const ProgramId* id)
 {
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
-        return replaceFailureOne(failed);
+        return replaceAmbiguousFailure(failed);
     const ProgramId* slot = findSlot(record, id->type());
     return slot && slot->words[0] == id->words[0];
 }
@@ -161,7 +161,7 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 {
     WakeupRecord found;
     if (const uint32_t failed = ReadWakeupParms(board, &found))
-        return replaceFailureOne(failed);
+        return replaceAmbiguousFailure(failed);
     if (readImageWords(file, header, sizeof *header))
         return IMAGE_FILE_ERROR;
     if (!setWakeupProgramsFromImage(file, *header, flashBaseOf(AdapterFamily(board)), found))

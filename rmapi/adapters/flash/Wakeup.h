@@ -37,7 +37,7 @@ constexpr uint32_t EXPANSION_ROM_STUCK = FLASH_STUCK;
 
 // For functions that return 1 as a normal result: replaces the failure 1, which the driver library returns if the
 // driver is busy, by MBX_READ_FAILED.
-constexpr uint32_t replaceFailureOne(uint32_t failure)
+constexpr uint32_t replaceAmbiguousFailure(uint32_t failure)
 {
     return failure == 1 ? static_cast<uint32_t>(MBX_READ_FAILED) : failure;
 }

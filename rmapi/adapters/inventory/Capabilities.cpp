@@ -11,12 +11,12 @@
 
 RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
-    return mainFeatureList().GetHbaFeature(port, tag, value);
+    return getInventory().GetHbaFeature(port, tag, value);
 }
 
 RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* values)
 {
-    return mainFeatureList().GetHbaFeatureList(port, length, values);
+    return getInventory().GetHbaFeatureList(port, length, values);
 }
 
 bool hasFeature(const HBA_NAME& port, uint32_t tag)
@@ -41,27 +41,27 @@ RM_STATUS checkFeature(const HBA_NAME& port, uint32_t tag, bool& isSupported)
 
 RM_STATUS RizInitCNAMgmt(uint8_t recreate)
 {
-    return RM_STATUS(mainFeatureList().InitCNAMgmt(recreate));
+    return RM_STATUS(getInventory().InitCNAMgmt(recreate));
 }
 
 RM_STATUS RizClearCNAMgmt()
 {
-    return RM_STATUS(mainFeatureList().ClearFeatureList());
+    return RM_STATUS(getInventory().ClearFeatureList());
 }
 
 int RizIsSli4(int board)
 {
-    return mainFeatureList().IsSLI4(unsigned(board));
+    return getInventory().IsSLI4(unsigned(board));
 }
 
 int RizIsRunningInVM()
 {
-    return mainFeatureList().IsRunningInVM();
+    return getInventory().IsRunningInVM();
 }
 
 RM_STATUS RizUpdateDriverType(int board, uint32_t type)
 {
-    return RM_STATUS(mainFeatureList().UpdateDriverType(board, uint8_t(type)));
+    return RM_STATUS(getInventory().UpdateDriverType(board, uint8_t(type)));
 }
 
 // ---- Attributes of a port
@@ -210,7 +210,7 @@ static RM_STATUS readFromPort(Id id, const void* output, Read read)
 {
     if (!output)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const HbaPort* port = mainFeatureList().GetHbaPortObject(id);
+    const HbaPort* port = getInventory().GetHbaPortObject(id);
     return port ? read(port) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
 }
 
@@ -249,7 +249,7 @@ RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint
 
 RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type)
 {
-    const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
+    const HbaPort* found = getInventory().GetHbaPortObject(port);
     if (!found)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     type = getFunctionType(*found);
@@ -258,12 +258,12 @@ RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type)
 
 int RizGetPortNumber(int board)
 {
-    return mainFeatureList().GetPortNumber(unsigned(board));
+    return getInventory().GetPortNumber(unsigned(board));
 }
 
 RM_STATUS readPortNumber(int board, uint32_t& number)
 {
-    const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board));
+    const HbaPort* port = getInventory().GetHbaPortObject(unsigned(board));
     if (!port)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     const ReadResult<int32_t> result = port->PhysicalPortNumber();
@@ -273,7 +273,7 @@ RM_STATUS readPortNumber(int board, uint32_t& number)
 
 int RizIsFCoEMapped(int board)
 {
-    const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board));
+    const HbaPort* port = getInventory().GetHbaPortObject(unsigned(board));
     return port && port->m_FcoeMapped;
 }
 
@@ -281,9 +281,9 @@ RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size)
 {
     if (!text)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const HbaPort* found = mainFeatureList().GetHbaPortObject(port))
+    if (const HbaPort* found = getInventory().GetHbaPortObject(port))
         return copyVpdText({text, size}, *found, &PortVpd::serialNumber);
-    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     return model ? model->GetSerialNumber(port, text, size) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
 }
 
@@ -299,11 +299,11 @@ RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* 
         *singleFunction = ids.singleFunction;
         return RM_STATUS_OK;
     };
-    if (const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board))) {
+    if (const HbaPort* port = getInventory().GetHbaPortObject(unsigned(board))) {
         const ReadResult<PciIds> ids = port->Ids();
         return ids ? copyIds(*ids) : ids.status;
     }
-    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     const CnaFunction* function = model ? model->GetCnaFunction(unsigned(board)) : nullptr;
     if (!function)
         return RM_STATUS_ERROR;
@@ -326,7 +326,7 @@ RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0)
         *function0 = adapter->m_pPrimaryFunction->Name();
         return RM_STATUS_OK;
     }
-    const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
+    const HbaPort* found = getInventory().GetHbaPortObject(port);
     if (!found || !found->m_pAdapter || !found->m_pAdapter->m_pFunction0Port)
         return RM_STATUS_ERROR;
     *function0 = found->m_pAdapter->m_pFunction0Port->m_HbaName;
@@ -337,6 +337,6 @@ uint32_t RizGetAsicNumber(HBA_NAME port)
 {
     if (const CnaAdapter* adapter = findConvergedAdapter(port))
         return uint32_t(adapter->m_AsicNumber);
-    const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
+    const HbaPort* found = getInventory().GetHbaPortObject(port);
     return found && found->m_pAdapter ? uint32_t(found->m_pAdapter->m_AsicNumber) : 0;
 }

@@ -8,7 +8,7 @@
 template <typename Operation, typename... Arguments>
 static RM_STATUS callModel(RM_STATUS statusWithoutModel, Operation operation, Arguments... arguments)
 {
-    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     return model ? (model->*operation)(arguments...) : statusWithoutModel;
 }
 
@@ -20,7 +20,7 @@ static constexpr RM_STATUS NO_HARDWARE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 RM_STATUS RizGetCNABoardCount(uint32_t* count)
 {
     *count = 0;
-    const CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    const CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     if (model && !model->IsInit())
         return RM_STATUS_ERROR;
     if (model && model->IsDIZARunning())
@@ -30,13 +30,13 @@ RM_STATUS RizGetCNABoardCount(uint32_t* count)
 
 int RizIsDizaRunning()
 {
-    const CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    const CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     return model && model->IsDIZARunning();
 }
 
 RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
 {
-    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     return model ? model->GetBoardNum(model->ResolveCurrentMAC(function), board) : NO_MODEL;
 }
 
@@ -193,7 +193,7 @@ int RizIsBC2(HBA_NAME name)
 
 RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* permanent, HBA_NAME mac)
 {
-    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     const CnaFunction* function = findConvergedFunction(mac);
     if (model && !function)
         function = model->GetCnaFunctionFromCurrentMAC(mac);

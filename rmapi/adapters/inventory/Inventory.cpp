@@ -37,12 +37,12 @@ CRizFeatureList::~CRizFeatureList()
 
 static ProcessWide<CRizFeatureList, AfterFork::Keep> gMainFeatureList;
 
-CRizFeatureList& mainFeatureList()
+CRizFeatureList& getInventory()
 {
     return gMainFeatureList.get();
 }
 
-void abandonMainFeatureList()
+void abandonInventory()
 {
     gMainFeatureList.abandon();
 }
@@ -224,7 +224,7 @@ bool is_Direzov_CNA(HBA_NAME name)
 {
     if (const CnaAdapter* adapter = findConvergedAdapter(name))
         return adapter->m_bDirezov;
-    const HbaPort* port = mainFeatureList().GetHbaPortObject(name);
+    const HbaPort* port = getInventory().GetHbaPortObject(name);
     return port && port->m_PortType == PORT_TYPE_DIREZOV_FCOE;
 }
 

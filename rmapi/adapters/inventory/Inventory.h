@@ -248,10 +248,10 @@ private:
 };
 
 // Returns the inventory of this process. The first call creates it.
-CRizFeatureList& mainFeatureList();
-// Makes the next call of mainFeatureList() create a new inventory. This is for a forked child: threads of the parent
+CRizFeatureList& getInventory();
+// Makes the next call of getInventory() create a new inventory. This is for a forked child: threads of the parent
 // process may have been changing the old inventory, so it cannot even be deleted.
-void abandonMainFeatureList();
+void abandonInventory();
 
 const char* Feature_GetDizaVersion(void* unused);
 int is_Sriov_SupportedByOs();

@@ -59,7 +59,7 @@ void HbaPort::UpdateDriverFeatures()
 uint32_t HbaPort::SliMode() const
 {
     const KdlDrvInfo* driver = m_DriverInfo.getIfCached();
-    return driver ? driver->sliMode : sliLevelOfDevice(m_DevId);
+    return driver ? driver->sliMode : getSliLevelOfDevice(m_DevId);
 }
 
 ReadResult<PciIds> HbaPort::Ids() const

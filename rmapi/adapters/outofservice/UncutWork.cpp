@@ -48,7 +48,7 @@ UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
 {
     // Functions that are registered last run first. So exit() waits for the work before it destroys the objects that
     // the work needs.
-    [[maybe_unused]] static const int isRegistered = atexit(forbidAndWait);
+    [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWait);
     Work& work = getWork();
     const std::lock_guard lock(work.mutex);
     if (work.process.exchange(thisProcess()) != thisProcess())
@@ -88,7 +88,7 @@ void UncutWork::forbidNewWork()
     getWork().isEnding = true;
 }
 
-void UncutWork::forbidAndWait()
+void UncutWork::forbidNewWorkAndWait()
 {
     forbidNewWork();
     Work& work = getWork();

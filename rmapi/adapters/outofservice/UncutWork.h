@@ -28,10 +28,10 @@ public:
     // while it waits for another holder of the port.
     bool waitInterruptibly(const std::function<bool()>& wait) const;
 
-    static void forbidNewWork();  // when the process or the library begins to end
-    static void forbidAndWait();  // also waits until the work of all other threads has finished
-    static void allowNewWork();   // when the library starts again
-    static void abandon();        // in a forked child, which does not have the work of its parent
+    static void forbidNewWork();         // when the process or the library begins to end
+    static void forbidNewWorkAndWait();  // also waits until the work of all other threads has finished
+    static void allowNewWork();          // when the library starts again
+    static void abandon();               // in a forked child, which does not have the work of its parent
 
 private:
     sigset_t m_previousSignalMask;

@@ -113,7 +113,7 @@ RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
 RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown);
 // Converts the status with which the driver library reads or changes this setting. Returns otherStatus for a code
 // without a status of its own.
-RM_STATUS convertSettingStatus(int kdlStatus, RM_STATUS otherStatus);
+RM_STATUS convertLinkSettingStatus(int kdlStatus, RM_STATUS otherStatus);
 
 // Refines a port state of the HBA API: if the port is configured to stay down after a restart, replaces the state by a
 // value of RM_PortStateValue. The state is valid even if the function returns an error.

@@ -66,7 +66,7 @@ RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
     return RM_STATUS_OK;
 }
 
-RM_STATUS convertSettingStatus(int kdlStatus, RM_STATUS otherStatus)
+RM_STATUS convertLinkSettingStatus(int kdlStatus, RM_STATUS otherStatus)
 {
     constexpr int BAD_BOARD = 3, BAD_STATE = 4;
     switch (kdlStatus) {
@@ -91,7 +91,7 @@ RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown)
         trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", failed, setting);
     else
         *staysDown = setting != 0;
-    return convertSettingStatus(failed, RM_STATUS_ERROR);
+    return convertLinkSettingStatus(failed, RM_STATUS_ERROR);
 }
 
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)

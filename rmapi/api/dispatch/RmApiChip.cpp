@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 
 RM_STATUS RM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
-    if (tracing(TRACE_FCOE_CHIP))
+    if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nEPT: RM_GetZozoviParams:");
     return Call(host, port, params).run(LRM_GetZozoviParams, RRM_GetZozoviParams, CIM_GetZozoviParams);
 }

@@ -127,7 +127,7 @@ void endWorkAndCloseSemaphores()
     // A change of port names must be completed, because the process may end next. Otherwise a port could have an old
     // WWPN and a new WWNN.
     stopWWNMgmt();
-    UncutWork::forbidAndWait();
+    UncutWork::forbidNewWorkAndWait();
     closeHbaSemaphore();
 }
 

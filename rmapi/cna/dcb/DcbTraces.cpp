@@ -5,7 +5,7 @@
 // Logs the title and the status. Returns false if TRACE_DETAIL is not enabled: then the caller must not log anything.
 static bool logHeading(const char* title, RM_STATUS status)
 {
-    if (!tracing(TRACE_DETAIL))
+    if (!isTracing(TRACE_DETAIL))
         return false;
     logLine("***%s***", title);
     logLine("Status=%d", status);

@@ -17,7 +17,7 @@
 
 void iSCSI_WriteDebugLog(const char* format, ...)
 {
-    if (!LogFp || !tracing(TRACE_ISCSI_NIC))
+    if (!LogFp || !isTracing(TRACE_ISCSI_NIC))
         return;
     va_list arguments;
     va_start(arguments, format);

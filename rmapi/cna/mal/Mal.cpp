@@ -85,7 +85,7 @@ class Trace {
 public:
     Trace& add(const char* format, ...) __attribute__((format(printf, 2, 3)))
     {
-        if (!tracing(TRACE_MAL))
+        if (!isTracing(TRACE_MAL))
             return *this;
         va_list arguments;
         va_start(arguments, format);
@@ -98,7 +98,7 @@ public:
     // Adds at most `maxLength` characters of a text. Each character of a secret becomes an asterisk.
     Trace& addText(const char* text, size_t maxLength, bool isSecret)
     {
-        if (!tracing(TRACE_MAL))
+        if (!isTracing(TRACE_MAL))
             return *this;
         const size_t length = strnlen(text, maxLength);
         return add("%s", isSecret ? std::string(length, '*').c_str() : std::string(text, length).c_str());
@@ -132,7 +132,7 @@ public:
 
     void write()
     {
-        if (tracing(TRACE_MAL))
+        if (isTracing(TRACE_MAL))
             LogMessage(LogFp, m_text);
     }
 

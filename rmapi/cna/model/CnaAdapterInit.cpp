@@ -276,7 +276,7 @@ void CnaAdapter::ChooseDefaultModel()
 // names.
 void CnaAdapter::InitFCoEMgmt()
 {
-    const HbaPortList* inventory = mainFeatureList().GetHbaPortList();
+    const HbaPortList* inventory = getInventory().GetHbaPortList();
     if (!inventory)
         return;
     for (HbaPort* hbaPort : *inventory) {

@@ -50,7 +50,7 @@ struct FunctionInfo {
 
 bool driverSupports(const FunctionInfo& info, uint64_t feature)
 {
-    HbaPort* port = info.isFcoe() ? mainFeatureList().GetHbaPortObject(info.name) : nullptr;
+    HbaPort* port = info.isFcoe() ? getInventory().GetHbaPortObject(info.name) : nullptr;
     if (port)
         port->UpdateDriverFeatures();
     return port && (port->m_drvFeatureList & feature) != 0;

@@ -178,7 +178,7 @@ HBA_NAME CRizCNAMgmt::ResolveCurrentMAC(HBA_NAME name)
 
 CnaFunction* findConvergedFunction(HBA_NAME function)
 {
-    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    CRizCNAMgmt* model = getInventory().GetCNAMgmt();
     return model ? model->GetCnaFunction(function) : nullptr;
 }
 

@@ -100,6 +100,6 @@ RM_API RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params
 // Traces the call of a function to standard output, not to the log. Only functions for NVMe boot devices do this.
 #define printEntry(format, ...)                                        \
     do {                                                               \
-        if (tracing(TRACE_ENTRY))                                      \
+        if (isTracing(TRACE_ENTRY))                                    \
             rm_printf("\n\nEPT: %s:" format, __func__, ##__VA_ARGS__); \
     } while (0)

@@ -23,7 +23,7 @@ RM_STATUS BFS_InitNVMeBootParamsEFI(int board)
     EFI_NVME_STRUCT empty{};
     memcpy(empty.signature, gSigEfiNvmeSruct, sizeof empty.signature);
     const RM_STATUS status = BFS_WriteEfiNvmeStruct(board, &empty);
-    if (tracing(TRACE_ADAPTER))
+    if (isTracing(TRACE_ADAPTER))
         rm_fprintf(LogFp, "[BFS_InitNVMeBootParamsEFI]: BFS_WriteNVMeBootParamsEFI Board %d Status %d\n", board,
                    status);
     return status;

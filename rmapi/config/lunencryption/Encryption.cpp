@@ -31,7 +31,7 @@ static int32_t callLibrary(const RizSecEntry<Function>& entry, auto... arguments
 {
     trace(TRACE_ENCRYPTION_MGMT, "Calling %s: ", entry.name);
     const int32_t status = entry.function(arguments...);
-    if (tracing(TRACE_ENCRYPTION_MGMT))
+    if (isTracing(TRACE_ENCRYPTION_MGMT))
         rm_fprintf(LogFp, "eStatus=%d", status);
     gLastRizSecStatus = status;
     return status;

@@ -6,7 +6,7 @@
 
 #define tracePhy(...)               \
     do {                            \
-        if (tracing(TRACE_PHY))     \
+        if (isTracing(TRACE_PHY))   \
             rm_printf(__VA_ARGS__); \
     } while (0)
 

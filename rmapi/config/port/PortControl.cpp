@@ -108,7 +108,7 @@ static RM_STATUS checkDriverSupport(int board)
 
 static RM_STATUS setLinkHeldDown(int board, bool hold)
 {
-    return convertSettingStatus(KDL_SetPersistLinkDown(board, hold), RM_STATUS_ERROR_LIBKDL);
+    return convertLinkSettingStatus(KDL_SetPersistLinkDown(board, hold), RM_STATUS_ERROR_LIBKDL);
 }
 
 // ---- Out of service and back

@@ -30,7 +30,7 @@ static int restart(int board, int attempts)
 
 static void traceReset(const HBA_NAME& port, uint32_t control)
 {
-    if (!tracing(TRACE_ENTRY))
+    if (!isTracing(TRACE_ENTRY))
         return;
     LogMessage(LogFp, "\nEPT: RMDL_ResetHBA: ");
     logPrintfWwn(port);

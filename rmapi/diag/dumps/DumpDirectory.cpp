@@ -48,7 +48,7 @@ std::string formatSerialDumpId(std::string_view serial)
 
 DumpId readAdapterDumpId(const HBA_NAME& port)
 {
-    if (const HbaPort* found = mainFeatureList().GetHbaPortObject(port)) {
+    if (const HbaPort* found = getInventory().GetHbaPortObject(port)) {
         const ReadResult<PortVpd> vpd = found->Vpd();
         return {formatSerialDumpId(vpd ? vpd->serialNumber : ""), bool(vpd)};
     }

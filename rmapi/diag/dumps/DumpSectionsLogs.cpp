@@ -182,7 +182,7 @@ RM_STATUS Dump_PellixNVLog(int board, FILE* text, FILE* records)
     if (!readEventLog(board, log.get(), size))
         return RM_STATUS_ERROR;
     trace(TRACE_DUMP, "\nDump_PellixNVLog: MBX_READ_EVENT_LOG successful. LogSize: %d (0x%x)\n", size, size);
-    if (tracing(TRACE_DUMP))
+    if (isTracing(TRACE_DUMP))
         DumpBytesAscii(log.get(), size);
     Dump_WriteStringToTxtFile(text, "Non-Volatile Log Dump is included in the DMP file", EVENT_LOG, "");
     return Dump_WriteHostBlockToDmpFile(records, log.get(), size, SID_EVENT_LOG, EVENT_LOG, "", 0);

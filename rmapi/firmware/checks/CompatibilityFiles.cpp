@@ -278,7 +278,7 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
     *bootState = CHAIN_WITHOUT_BWC;
     ImageWalker images(file, checksumType);
     while (images.next(image)) {
-        if (tracing(TRACE_ADAPTER))
+        if (isTracing(TRACE_ADAPTER))
             printHeader(image.header);
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n",
               static_cast<uint32_t>(images.chainLength()));

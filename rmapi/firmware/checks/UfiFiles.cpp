@@ -60,7 +60,7 @@ static void writeController(const ufi_controller& controller)
 
 void WriteUFIHeaderDebug(const ufi_header* header)
 {
-    if (!header || !tracing(TRACE_ADAPTER))
+    if (!header || !isTracing(TRACE_ADAPTER))
         return;
     rm_fprintf(LogFp, "\nUFI File Header\n");
     writeField("signature", header->signature);
@@ -76,7 +76,7 @@ void WriteUFIHeaderDebug(const ufi_header* header)
 
 void WriteUFIHeaderDebugBC3(const ufi_header_bc3* header)
 {
-    if (!header || !tracing(TRACE_ADAPTER))
+    if (!header || !isTracing(TRACE_ADAPTER))
         return;
     rm_fprintf(LogFp, "\nUFI File Header (BC3/Morvane)\n");
     writeField("signature", header->signature);
@@ -91,7 +91,7 @@ void WriteUFIHeaderDebugBC3(const ufi_header_bc3* header)
 
 void WriteUFIFlashDirDebug(const ufi_flash_dir* directory)
 {
-    if (!directory || !tracing(TRACE_ADAPTER))
+    if (!directory || !isTracing(TRACE_ADAPTER))
         return;
     rm_fprintf(LogFp, "\nUFI Flash Directory Header\n");
     writeField("cookie", directory->cookie);

@@ -168,7 +168,7 @@ class BrokenUpdate : public FirmwareTest {
 protected:
     static constexpr uint16_t OLDER[] = {0xF900, 0xF980, 0xF100, 0xF180, 0xFE00, 0xFE05};
 
-    static bool runs(const sim::Port& adapter) { return sim::environmentOf(adapter) != sim::AdapterState::Dead; }
+    static bool runs(const sim::Port& adapter) { return sim::getRequestedState(adapter) != sim::AdapterState::Dead; }
 
     // Makes the call in a process of its own, and checks its status and the number of lines in the system log.
     static void checkCall(const Restarter& restarter, const sim::Port& adapter, RM_STATUS status, size_t logLines)

@@ -433,7 +433,7 @@ TEST_F(Download, NoDownloadBeginsAfterTheEndOfTheLibrary)
         auto waiting = std::async(std::launch::async, [&] { return downloadFirmware(newer, "new.grp", grp); });
         while (sim::callCount(-1, "HBA_GetAdapterAttributes") == 0)
             std::this_thread::yield();
-        UncutWork::forbidAndWait();
+        UncutWork::forbidNewWorkAndWait();
         EXPECT_EQ(waiting.get(), RM_STATUS_ERROR_HBA_BUSY);
     };
     EXPECT_TRUE(canBeDoneWithin(60s, endLibraryDuringWait)) << "the download must stop waiting for the port";

@@ -179,7 +179,7 @@ TRAVELS(RM_NodeInfoEntry, FIELD(Type), FIELD(OSDeviceName), FIELDS_TO(pathID, d_
 
 static void logNode(const char* side, const RM_NodeInfoEntry& node)
 {
-    if (!tracing(TRACE_DETAIL))
+    if (!isTracing(TRACE_DETAIL))
         return;
     LogMessage2(LogFp, "\nSwapBindingData(%s): Type=%08x, pathID=%u, targetID=%u, lun=%u,nodeState=%08x, d_id=%08x",
                 side, node.Type, node.pathID, node.targetID, node.lun, node.nodeState, node.d_id);

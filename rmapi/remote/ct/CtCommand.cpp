@@ -301,7 +301,7 @@ RM_STATUS sendCtCommand(const CtCommand& command)
     if (RM_STATUS status = sendUntilDigestAccepted(command, peer, &outcome))
         return status;  // not logged; otherwise, hosts that are switched off would fill the log
     trace(TRACE_DETAIL, "IssueMgmtCmd: After  call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
-    if (tracing(TRACE_REMOTE) || (outcome != RM_STATUS_OK && outcome != RM_STATUS_ERROR_AUTHENTICATION))
+    if (isTracing(TRACE_REMOTE) || (outcome != RM_STATUS_OK && outcome != RM_STATUS_ERROR_AUTHENTICATION))
         logCtOutcome(command, peer, outcome);
     return outcome;
 }

@@ -11,7 +11,7 @@
 CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type, const char* callerName)
     : m_requestSize(requestSize),
       m_replyCapacity(replySize),
-      m_headerSize(ctHeaderSize(type)),
+      m_headerSize(getCtHeaderSize(type)),
       m_callerName(callerName),
       m_writer(nullptr, 0)
 {
@@ -97,7 +97,7 @@ RM_STATUS CtExchange::refusal(RM_STATUS reportedStatus) const
     return reason() == CT_REASON_UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
 }
 
-RM_STATUS CtExchange::vendorRefusal() const
+RM_STATUS CtExchange::checkVendorByte() const
 {
     const bool hasVendorStatus = reason() == CT_REASON_VENDOR && vendorUnique() != 0;
     return refusal(hasVendorStatus ? vendorUnique() : RM_STATUS_ERROR);

@@ -119,7 +119,7 @@ public:
     // RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and otherwise RM_STATUS_ERROR.
     RM_STATUS refusal(RM_STATUS reportedStatus) const;
     // Returns the vendor byte if the reason is CT_REASON_VENDOR and the byte is not 0, and otherwise RM_STATUS_ERROR.
-    RM_STATUS vendorRefusal() const;
+    RM_STATUS checkVendorByte() const;
     // Returns the status word behind the header if the reason is CT_REASON_VENDOR. Otherwise, returns
     // RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and RM_STATUS_ERROR for other reasons.
     RM_STATUS extendedRefusal() const;

@@ -31,9 +31,9 @@ static bool hasSecretPayload(uint16_t opcode)
 static uint32_t getDumpLimit()
 {
     constexpr uint32_t MEDIUM_SIZE = 256, SHORT_SIZE = 32;
-    if (tracing(TRACE_CT_WHOLE))
+    if (isTracing(TRACE_CT_WHOLE))
         return UINT32_MAX;
-    return tracing(TRACE_CT_MEDIUM) ? MEDIUM_SIZE : SHORT_SIZE;
+    return isTracing(TRACE_CT_MEDIUM) ? MEDIUM_SIZE : SHORT_SIZE;
 }
 
 // Overwrites a part of the message with zeros. The part may end or begin behind the end of the message.
@@ -45,7 +45,7 @@ static void clearBytes(std::vector<uint8_t>& message, size_t position, size_t si
 
 void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const uint8_t* message, uint32_t size)
 {
-    if (!tracing(TRACE_CT_SHORT | TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
+    if (!isTracing(TRACE_CT_SHORT | TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
         return;
     std::vector<uint8_t> loggedBytes(message, message + std::min(size, getDumpLimit()));
     const bool hasLogin = size >= CT_PREAMBLE_SIZE && parseCtPreamble(message).options & CT_OPTION_SECURITY;

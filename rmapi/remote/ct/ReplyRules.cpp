@@ -38,7 +38,7 @@ RM_STATUS vendorByteOrUnknown(const CtExchange& exchange)
 
 RM_STATUS vendorReject(const CtExchange& exchange)
 {
-    return exchange.vendorRefusal();
+    return exchange.checkVendorByte();
 }
 
 RM_STATUS statusWord(const CtExchange& exchange)

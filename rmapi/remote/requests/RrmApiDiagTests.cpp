@@ -192,7 +192,7 @@ namespace {
 RM_STATUS checkResultsReply(const CtExchange& exchange)
 {
     return exchange.isRejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY
-                                                                        : exchange.vendorRefusal();
+                                                                        : exchange.checkVendorByte();
 }
 
 struct ResultsRequest {

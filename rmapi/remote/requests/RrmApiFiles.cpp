@@ -67,7 +67,7 @@ bool LocalFile::read(std::string& part, size_t size)
     part.resize(size);
     part.resize(fread(part.data(), 1, size, m_file));
     const bool failed = ferror(m_file);
-    if (failed || tracing(TRACE_REPOSITORY))
+    if (failed || isTracing(TRACE_REPOSITORY))
         rm_fprintf(LogFp, INFO04_FILE_READ, int(size), int(part.size()), feof(m_file) != 0, failed);
     if (failed)
         rm_fprintf(LogFp, "\nRRM_SendSoftwareResource: File Read Error!");
@@ -84,7 +84,7 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
         .name = traceName, .bitsBefore = TRACE_DETAIL, .bitsAfter = TRACE_DETAIL, .blanks = 1};
     if (RM_STATUS status = issueWithTraces(exchange, traces, host, port, TIMEOUT_SECONDS))
         return status;
-    return exchange.vendorRefusal();
+    return exchange.checkVendorByte();
 }
 
 static RM_STATUS announceFile(HBA_NAME host, HBA_NAME port, const std::string& name)

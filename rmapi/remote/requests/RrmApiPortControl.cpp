@@ -71,7 +71,7 @@ RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first,
     trace(TRACES, "\nRRM_getKdlLibraryVersion: Before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
     if (exchange.issue(host, port) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
-    if (const RM_STATUS refused = exchange.vendorRefusal())
+    if (const RM_STATUS refused = exchange.checkVendorByte())
         return refused;
     if (exchange.replyLength() != REPLY_SIZE) {
         trace(TRACES, "\nRRM_getKdlLibraryVersion: error: bad response size=%08x", exchange.replyLength());

@@ -28,7 +28,7 @@ ReportLog::ReportLog()
     constexpr char ReportLogFileName[] = "reporting.log";
     constexpr mode_t MODE = 0666;
     constexpr bool FOLLOW_LAST_LINK = false;
-    if (!tracing(TRACE_DETAIL))
+    if (!isTracing(TRACE_DETAIL))
         return;
     // Members of the management groups can write to this folder. They could have replaced the log by a symbolic or hard
     // link. So the old file is removed, and O_EXCL makes sure that the log is a new file.

@@ -88,7 +88,7 @@ TEST_F(CapabilitiesTest, ReturnsFunctionTypeOfEachKindOfAdapter)
     }
     const int board = port(0xE300)->board;
     EXPECT_EQ(RizIsFCoEMapped(board), 0);
-    mainFeatureList().GetHbaPortObject(unsigned(board))->m_FcoeMapped = true;
+    getInventory().GetHbaPortObject(unsigned(board))->m_FcoeMapped = true;
     EXPECT_EQ(RizIsFCoEMapped(board), 1);
 }
 

@@ -19,7 +19,7 @@ TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
     });
     while (!hasBegun)
         std::this_thread::yield();
-    UncutWork::forbidAndWait();
+    UncutWork::forbidNewWorkAndWait();
     EXPECT_TRUE(isDone);
     EXPECT_FALSE(UncutWork());
     UncutWork::allowNewWork();
@@ -29,6 +29,6 @@ TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
 TEST(UncutWork, EndOnThreadOfWorkDoesNotWaitForIt)
 {
     const UncutWork uncut;
-    UncutWork::forbidAndWait();  // exit() calls this function, and a signal handler can call exit()
+    UncutWork::forbidNewWorkAndWait();  // exit() calls this function, and a signal handler can call exit()
     UncutWork::allowNewWork();
 }

@@ -73,7 +73,7 @@ TEST(FirstStart, OpensLogWithConfiguredOptions)
 {
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", "LOG_MODE=0x1\n"));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/start.log"), RM_STATUS_OK);
-    EXPECT_TRUE(runInOtherProcess([] { return RM_InitLib() == RM_STATUS_OK && tracing(TRACE_ENTRY); }));
+    EXPECT_TRUE(runInOtherProcess([] { return RM_InitLib() == RM_STATUS_OK && isTracing(TRACE_ENTRY); }));
     std::string log;
     ASSERT_TRUE(readWholeFile("/tmp/start.log", log));
     EXPECT_TRUE(log.starts_with("\n\nVTM VERSION:  " PRODUCT_VERSION " (dudivarid)")) << log;

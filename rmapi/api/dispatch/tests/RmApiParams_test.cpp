@@ -121,7 +121,7 @@ TEST_F(Params, FailsForUnknownPortAndForPortWithoutParams)
     uint32_t count = 0;
     EXPECT_EQ(LRM_GetDriverParams(UNKNOWN_PORT, nullptr, &count), RM_STATUS_ERROR_WWN_FORMAT);
     EXPECT_EQ(LRM_GetDriverParamsGlobal(UNKNOWN_PORT, nullptr, &count), RM_STATUS_ERROR_WWN_FORMAT);
-    mainFeatureList().GetHbaPortObject(name)->m_Features[FEATURE_DRVPARAMS] = 0;
+    getInventory().GetHbaPortObject(name)->m_Features[FEATURE_DRVPARAMS] = 0;
     EXPECT_EQ(RM_GetDriverParams(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetDriverParamsGlobal(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }

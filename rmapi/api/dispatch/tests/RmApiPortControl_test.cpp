@@ -52,7 +52,7 @@ protected:
     }
     static void setFeature(const sim::Port& port, uint32_t tag, uint32_t value)
     {
-        mainFeatureList().GetHbaPortObject(wwpnOf(port))->m_Features[tag] = value;
+        getInventory().GetHbaPortObject(wwpnOf(port))->m_Features[tag] = value;
     }
 };
 
@@ -287,7 +287,7 @@ TEST_F(PortControl, ReportsFailedReset)
     for (const auto& [failures, status] : {std::pair{2u, RM_STATUS_OK}, {3u, RM_STATUS_ERROR_LIBKDL}}) {
         sim::injectFault({.board = older->board, .call = "SetBrdEnv", .skip = 1, .times = failures, .result = 1});
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(older)), status) << failures << " attempts fail";
-        EXPECT_EQ(sim::environmentOf(older) == sim::AdapterState::Online, status == RM_STATUS_OK);
+        EXPECT_EQ(sim::getRequestedState(older) == sim::AdapterState::Online, status == RM_STATUS_OK);
     }
 
     // Another operation holds the port, or the port does not support resets.

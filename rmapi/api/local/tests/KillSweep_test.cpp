@@ -10,7 +10,7 @@ namespace {
 // Tests of the kill sweep itself, which other tests use.
 class KillSweep : public AdapterTest {
 protected:
-    bool isOnline() const { return sim::environmentOf(adapter) == sim::AdapterState::Online; }
+    bool isOnline() const { return sim::getRequestedState(adapter) == sim::AdapterState::Online; }
 
     const sim::Port& adapter = port(0xF100);
 };

@@ -282,7 +282,7 @@ TEST_F(ConvergedBlocks, FcoeFunctionsHaveTheirAttributes)
                     CnaHbaAttr559,     PortState,         PhysicalPortState, FamilyCode,    PciFunctionNumber,
                     PciBusNumber,      TargetMode,        VpdModelName,      VpdPortNumber, ExtendedAttrSupport,
                     AdapterIdString}));
-    makeSecondGeneration();
+    changeToSecondGeneration();
     EXPECT_EQ(buildBlock(fcoe, buildPortAttributes).number(PfcThrottleState), RM_STATUS_ERROR);
 }
 
@@ -353,7 +353,7 @@ TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
     sim::Port& port = this->port(0xF100);
     port->persistLinkDown = true;
     EXPECT_EQ(build(buildPortAttributes, port).number(PortState), FC_PORT_ONLINE_PERSIST_DOWN);
-    mainFeatureList().GetHbaPortObject(wwpnOf(port))->m_Features[FEATURE_PORTDISABLE] = 0;
+    getInventory().GetHbaPortObject(wwpnOf(port))->m_Features[FEATURE_PORTDISABLE] = 0;
     EXPECT_EQ(build(buildPortAttributes, port).number(PortState), HBA_PORTSTATE_ONLINE);
 
     this->port(0xE260)->persistLinkDown = true;
@@ -373,7 +373,7 @@ TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
 
 TEST_F(ConvergedBlocks, SettingsAreWrittenToTheFunction)
 {
-    makeSecondGeneration();
+    changeToSecondGeneration();
     const struct {
         HBA_NAME name;
         uint16_t tag;

@@ -56,7 +56,7 @@ protected:
 
 TEST_F(MalNetwork, ReadsTheAddresses)
 {
-    auto config = untouchedRecord<MAL_TcpIpConfig>();
+    auto config = createUntouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
     EXPECT_EQ(unreadProperties(tcpIp(), {"", "IPv6Configuration"}), Names{});
     EXPECT_EQ(malIpv4Text(config.InitiatorIPAddress) + " " + config.InitiatorRoutableAddress2.text,
@@ -67,7 +67,7 @@ TEST_F(MalNetwork, ReadsTheAddresses)
 
     // Without IPv6, the IPv6 members of the record are not changed.
     tcpIp().set("IPv6Configuration/IPv6State", "N/A");
-    config = untouchedRecord<MAL_TcpIpConfig>();
+    config = createUntouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
     EXPECT_EQ(config.Ipv6Available | config.AutoAssign, 0);
     EXPECT_EQ(config.DefaultIPv6Gateway.bytes[0], 0x55);

@@ -36,7 +36,7 @@ protected:
 TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
 {
     constexpr size_t DEVICE_ID = 2;  // the offset of the device id in the PCI configuration
-    auto all = untouchedRecord<MAL_IscsiPhysicalProperties>();
+    auto all = createUntouchedRecord<MAL_IscsiPhysicalProperties>();
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), RM_STATUS_OK);
     EXPECT_EQ(unreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{});
     EXPECT_EQ((std::array{all.DefaultETO, all.LDTO, all.iSCSIBIOSEnable, all.vnic.vNICEnabled}),
@@ -72,7 +72,7 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
     EXPECT_EQ(withRequests(MAL_SetiSCSILogicalProperties(initiator, &empty)), Outcome(RM_STATUS_OK, "InitiatorAlias="));
     EXPECT_EQ(MAL_SetiSCSILogicalProperties(initiator, &newName), RM_STATUS_OK);
 
-    auto all = untouchedRecord<MAL_IscsiLogicalProperties>();
+    auto all = createUntouchedRecord<MAL_IscsiLogicalProperties>();
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
     EXPECT_EQ(unreadProperties(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
                                           "InitiatorLoginOptions/Authentication"}),
@@ -270,7 +270,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 
 TEST_F(MalTargets, ReadsASessionAndALun)
 {
-    auto all = untouchedRecord<MAL_SessionProperties>();
+    auto all = createUntouchedRecord<MAL_SessionProperties>();
     ASSERT_EQ(MAL_GetSessionProperties(session, &all), RM_STATUS_OK);
     EXPECT_EQ(
         unreadProperties(node("Target2/Session0"), {"", "SessionNegotiatedLoginOptions", "iSCSISessionStatistics",

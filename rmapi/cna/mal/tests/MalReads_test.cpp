@@ -15,7 +15,7 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
     // The first value has more than its low byte, and the second is too long for its member.
     service.at(OLDER_ADAPTER).set("BandcoreOnDieTemperature", "313");
     service.at(OLDER_ADAPTER).set("PXEBIOSVersion", std::string(40, 'v'));
-    auto all = untouchedRecord<MAL_ControllerProperties>();
+    auto all = createUntouchedRecord<MAL_ControllerProperties>();
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
 
     // Each property of the controller has been read, and no property has been read twice.
@@ -60,7 +60,7 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
 
     // Without the service, all members have default values.
     setMalService(nullptr);
-    all = untouchedRecord<MAL_ControllerProperties>();
+    all = createUntouchedRecord<MAL_ControllerProperties>();
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
     for (const char* text :
          {all.Manufacturer, all.PXEBIOSVersion, all.PCIExpressBusWidth, all.FFVName, all.NCSIVersion})
@@ -87,7 +87,7 @@ TEST_F(MalReads, ReadingTheFirstEntryRefreshesTheEventLog)
 
 TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
 {
-    auto all = untouchedRecord<MAL_NicPhysicalProperties>();
+    auto all = createUntouchedRecord<MAL_NicPhysicalProperties>();
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
 
     // Each property of the function has been read. The members have received these properties.
@@ -131,7 +131,7 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 
     // Without the service, all members have default values, except the PCI properties.
     setMalService(nullptr);
-    all = untouchedRecord<MAL_NicPhysicalProperties>();
+    all = createUntouchedRecord<MAL_NicPhysicalProperties>();
     EXPECT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
     EXPECT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(NIC), &all), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(MAL_GetGroup_NetworkBootConfiguration(tag(NIC), &all.boot), RM_STATUS_ERROR_MAL);
@@ -153,7 +153,7 @@ TEST_F(MalReads, AcceptsBlocksOfConfigurationSpaceWithAWrongLength)
             return service::CallResult(0,
                                        slots[0] == "64" ? "a1 a2" : hexText(std::string(70, '\x0b').data(), 70, " "));
         });
-    auto bytes = untouchedRecord<std::array<uint8_t, MAL_PCI_CONFIG_BYTES>>();
+    auto bytes = createUntouchedRecord<std::array<uint8_t, MAL_PCI_CONFIG_BYTES>>();
     EXPECT_EQ(MAL_Dump_PciConfigRegion(tag(NIC), "DumpOddly", bytes.data()), RM_STATUS_OK);
 
     // Missing bytes keep their value (0x55), and bytes behind a block are ignored.
@@ -167,7 +167,7 @@ TEST_F(MalReads, AcceptsBlocksOfConfigurationSpaceWithAWrongLength)
 
 TEST_F(MalReads, ReadsAllPropertiesOfAPort)
 {
-    auto all = untouchedRecord<MAL_PortProperties>();
+    auto all = createUntouchedRecord<MAL_PortProperties>();
     ASSERT_EQ(MAL_GetPortPhysicalProperties(tag(SECOND_PORT), &all), RM_STATUS_OK);
     EXPECT_EQ((std::array{all.BeaconState, all.PortNumber, all.PortState, int32_t(all.PHYType)}),
               (std::array{int32_t{MAL_DISABLED}, 1, int32_t{MAL_ENABLED}, 0x14}));
@@ -250,7 +250,7 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_EQ(list->count, 3u);
     EXPECT_EQ(malMacText(list->entries[2].bytes), "06-bb-00-00-00-05");
 
-    auto function = untouchedRecord<MalVfProperties>();
+    auto function = createUntouchedRecord<MalVfProperties>();
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), UNKNOWN_ADDRESS, &function),
               RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION);
 

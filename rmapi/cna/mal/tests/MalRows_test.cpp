@@ -18,7 +18,7 @@ protected:
     // Reads a property into a field that is filled with 0x55. Returns the first `byteCount` bytes of the field.
     StatusAndBytes read(Reader reader, const char* name, size_t byteCount)
     {
-        auto field = untouchedRecord<std::array<uint8_t, MAL_TEXT_SIZE>>();
+        auto field = createUntouchedRecord<std::array<uint8_t, MAL_TEXT_SIZE>>();
         const MAL_PropertyItem item = {name, field.data()};
         const RM_STATUS status = reader(tag(PORT), 1, &item);
         return {status, hexText(field.data(), byteCount)};
@@ -176,7 +176,7 @@ TEST(MalTexts, ConvertsIpv6Addresses)
                                                          {"N/A", notAnAddress},
                                                          {"", notAnAddress}};
     for (auto [text, expected] : cases) {
-        auto bytes = untouchedRecord<std::array<uint8_t, 16>>();
+        auto bytes = createUntouchedRecord<std::array<uint8_t, 16>>();
         char formatted[40];
         MAL_IPv6_StrToBin(text.data(), bytes.data());
         EXPECT_EQ(Ipv6AddressToString(bytes.data(), formatted), 39);

@@ -286,7 +286,7 @@ TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
 
     // The port does not have this feature. The first call reads the features of the port, which the test then changes.
     expectStatus(wwpnOf(this->port(0xE300)), RM_STATUS_OK);
-    auto& hasParams = mainFeatureList().GetHbaPortObject(this->port(0xE300)->board)->m_Features[FEATURE_DRVPARAMS];
+    auto& hasParams = getInventory().GetHbaPortObject(this->port(0xE300)->board)->m_Features[FEATURE_DRVPARAMS];
     hasParams = 0;
     expectStatus(wwpnOf(this->port(0xE300)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     hasParams = 1;

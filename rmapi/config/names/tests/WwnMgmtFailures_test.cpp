@@ -57,7 +57,7 @@ protected:
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_TRUE(outcome.status != 0 || isDone());
             EXPECT_TRUE(getFlashNames(adapter) == flash || getFlashNames(adapter) == own);
-            EXPECT_EQ(sim::environmentOf(adapter), sim::AdapterState::Online);
+            EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
             EXPECT_TRUE(AdapterLock(adapter->board));
             if (outcome.status != 0) {
                 EXPECT_EQ(runInNewProcessAndGetResult(call).first, RM_STATUS_OK);

@@ -192,7 +192,7 @@ TEST_F(VirtualPorts, SendNothingToDriverForInvalidArguments)
 
     // An unknown port, and a port that does not support virtual ports
     EXPECT_EQ(LRM_VPCreate(virtualWwpn(9), &record, ""), RM_STATUS_ERROR_INVALID_HANDLE);
-    mainFeatureList().GetHbaPortObject(name)->m_Features[FEATURE_VPORT] = 0;
+    getInventory().GetHbaPortObject(name)->m_Features[FEATURE_VPORT] = 0;
     EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, ""), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(sim::callCount(-1, "KDL_VPCreate") + sim::callCount(-1, "KDL_VPGetAttrib"), 0u);
 }
@@ -239,7 +239,7 @@ TEST_F(VirtualPorts, WaitForLoginDespiteShortFailure)
     for (const char* call : {"GetCfgParam", "KDL_VPGetAttrib"}) {
         constexpr uint32_t ONCE = 1, ALWAYS = 0;
         const auto letCallFail = [&](uint32_t times) {
-            return sim::injectFault({.call = call, .times = times, .result = sim::defaultFailureOf(call)});
+            return sim::injectFault({.call = call, .times = times, .result = sim::getDefaultFailure(call)});
         };
 
         // The call fails once: the port is created.

@@ -121,7 +121,7 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
             .check =
                 [&](const sim::Outcome& outcome) {
                     // A Pellix adapter is left to its driver before the last steps of the dump, which can still fail.
-                    const bool isReadyForDriver = sim::environmentOf(adapter) == sim::AdapterState::WarmStart;
+                    const bool isReadyForDriver = sim::getRequestedState(adapter) == sim::AdapterState::WarmStart;
                     EXPECT_TRUE(isOnline(adapter) ||
                                 (isReadyForDriver && (isPellix || outcome.status == RM_STATUS_OK)));
                     EXPECT_TRUE(AdapterLock(adapter->board)) << "the semaphore must be free";

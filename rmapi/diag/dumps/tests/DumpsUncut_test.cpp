@@ -97,7 +97,7 @@ TEST_F(ExitDuringDump, EndOfLibraryRestoresPortAndForbidsNewDumps)
 {
     EXPECT_TRUE(runInOtherProcess([&] {
         startDump();
-        UncutWork::forbidAndWait();  // as at the end of the library
+        UncutWork::forbidNewWorkAndWait();  // as at the end of the library
         return generateDump(adapter) == RM_STATUS_ERROR_HBA_BUSY;
     }));
 }
@@ -128,7 +128,7 @@ TEST_F(ExitDuringDump, DoesNotWaitForOtherUserOfPort)
 
         // To acquire the semaphore again, the dump would try for ten minutes.
         const auto begin = std::chrono::steady_clock::now();
-        UncutWork::forbidAndWait();
+        UncutWork::forbidNewWorkAndWait();
         return std::chrono::steady_clock::now() - begin < std::chrono::minutes(2);
     }));
 }

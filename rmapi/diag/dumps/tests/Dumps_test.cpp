@@ -125,7 +125,8 @@ TEST_F(Dumps, HaveFilesThatAdapterKindNeeds)
         clearDumps();
         EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_OK);
         EXPECT_EQ(listExtensions(), row.expectedDriverFiles);
-        EXPECT_EQ(sim::environmentOf(adapter), row.isNewer ? sim::AdapterState::Online : sim::AdapterState::WarmStart);
+        EXPECT_EQ(sim::getRequestedState(adapter),
+                  row.isNewer ? sim::AdapterState::Online : sim::AdapterState::WarmStart);
         if (!row.isNewer) {
             const size_t areasInDumpTable = row.deviceId == ADAPTER_WITHOUT_DUMP_TABLE ? 0 : 4;
             EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), areasInDumpTable);

@@ -151,7 +151,7 @@ TEST_F(CtFrame, ReportsWhyTheAgentRejectedTheRequest)
         CtExchange exchange(READ_DRIVER_TYPE, 128, 128);
         ASSERT_EQ(exchange.issue(agent.host(), PORT, 4), RM_STATUS_OK);
         EXPECT_EQ(exchange.refusal(exchange.explanation()), row.byExplanation) << row.scenario;
-        EXPECT_EQ(exchange.vendorRefusal(), row.byVendorByte) << row.scenario;
+        EXPECT_EQ(exchange.checkVendorByte(), row.byVendorByte) << row.scenario;
         EXPECT_EQ(exchange.extendedRefusal(), row.byStatusWord) << row.scenario;
     }
 }

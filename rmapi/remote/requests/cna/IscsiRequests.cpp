@@ -134,7 +134,7 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
     const RM_STATUS status = readIscsiList(request, PORTALS, list, MAX_PORTALS, &list->max_entries, convert);
     if (hasList && status == RM_STATUS_ERROR_MORE_DATA)
         trace(TRACE_DETAIL, tooManyPortalsFormat, capacity, list->num_entries);
-    if (status == RM_STATUS_OK && tracing(TRACE_DETAIL)) {
+    if (status == RM_STATUS_OK && isTracing(TRACE_DETAIL)) {
         rm_fprintf(LogFp, "\nPortal List:\n\tnum_entries:  0x%x\n\tmax_entries:  0x%x", list->num_entries,
                    list->max_entries);
         for (uint32_t i = 0; i < list->num_entries; ++i)
@@ -229,12 +229,12 @@ static void traceTarget(const _RM_ISCSI_TARGET& target)
 
 static void appendTargets(const _RM_ISCSI_TARGET* page, uint32_t count, _RM_ISCSI_TARGET_LIST* list)
 {
-    if (tracing(TRACE_ISCSI_NIC))
+    if (isTracing(TRACE_ISCSI_NIC))
         rm_fprintf(LogFp, "\nISCSI: RRM_iSCSI_GetTargets()");
     for (uint32_t i = 0; i < count; ++i) {
         _RM_ISCSI_TARGET& target = list->entries[list->num_entries++];
         swap_iSCSITarget(&target, &page[i]);
-        if (tracing(TRACE_ISCSI_NIC))
+        if (isTracing(TRACE_ISCSI_NIC))
             traceTarget(target);
     }
 }
@@ -319,7 +319,7 @@ RM_STATUS RRM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char
 {
     const RM_STATUS status =
         Request(GET_TARGET, host, port).text(TARGET, target, TARGET_NAME_SIZE).read(RECORD, info, swap_iSCSITargetInfo);
-    if (status == RM_STATUS_OK && tracing(TRACE_ISCSI_NIC)) {
+    if (status == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceTarget(info->target);
         rm_fprintf(LogFp, "\n\tETO=%d\n\tETO_min=%d\n\tETO_max=%d\n\tnum_portals=%d\n\tETO_supported=%d", info->ETO,
@@ -355,7 +355,7 @@ RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
     Request request(GET_LOGIN_OPTIONS, host, port);
     constexpr uint32_t LOGIN_INFO = 1552;
     request.require(auth).text(TARGET, target, TARGET_NAME_SIZE).read(LOGIN_INFO, login, swap_LoginInfo);
-    if (request.read(RECORD, auth, swap_AuthInfo) == RM_STATUS_OK && tracing(TRACE_ISCSI_NIC)) {
+    if (request.read(RECORD, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceLoginOptions(*auth, *login);
     }

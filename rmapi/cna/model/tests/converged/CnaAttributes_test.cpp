@@ -101,7 +101,7 @@ TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
 
     // For these attributes, the values of the FCoE port have priority over those of the service.
     EXPECT_EQ(RizRefreshCNAAttrs(FIRST_NIC, CNA_GROUP_ADAPTER), RM_STATUS_OK);
-    const HbaPort& fcoePort = *mainFeatureList().GetHbaPortObject(FCOE_FUNCTION);
+    const HbaPort& fcoePort = *getInventory().GetHbaPortObject(FCOE_FUNCTION);
     EXPECT_EQ(readAttributeText(FIRST_NIC, Model), fcoePort.Vpd()->model);
     EXPECT_EQ(readAttributeText(FIRST_NIC, PCIExpressLinkSpeed) + readAttributeText(FIRST_NIC, PCIExpressBusWidth),
               fcoePort.m_PcieLinkSpeed + fcoePort.m_PcieLinkWidth);
@@ -179,7 +179,7 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, CnaPortAttr851), UNCHANGED);
 
     // Adapters of the second generation do not report their temperature.
-    makeSecondGeneration();
+    changeToSecondGeneration();
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, HBATemperature), STATUS_HW_FW_NOT_SUPPORTED);
 }
 

@@ -179,7 +179,7 @@ TEST_F(Capabilities, DependOnTheFamilyOfTheAdapter)
 
     // An adapter of the second generation. Only its second port has an iSCSI function.
     service.at(PORT).set("FCoEWWPN", "");
-    makeSecondGeneration();
+    changeToSecondGeneration();
     EXPECT_EQ(readValues(THIRD_NIC), (Values{0, 0, 1, 0, 1, 0, 1}));
     EXPECT_EQ(readValues(SECOND_NIC), (Values{0, 0, 1, 1, 1, 0, 0}));
 

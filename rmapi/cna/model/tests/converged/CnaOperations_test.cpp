@@ -148,7 +148,7 @@ TEST_F(Operations, SomeSettingsDependOnTheGenerationOfTheAdapter)
     EXPECT_EQ(service.at(PORT).text("ConfiguredSpeed") + service.at(PORT).text("DACCableLength"), "1Gb2");
 
     // An adapter of the second generation has a throttle and VN-tags, but no settings for the speed.
-    makeSecondGeneration();
+    changeToSecondGeneration();
     EXPECT_EQ(RizCNASetPhyPortSpeed(THIRD_NIC, "1Gb", PHY_SPEED_FORCE, 2), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     uint32_t throttle = 0;
     EXPECT_EQ(RizCNASetPfcThrottle(FCOE_FUNCTION, 9), RM_STATUS_OK);
@@ -242,7 +242,7 @@ TEST_F(Operations, EachEntryOfTheEventLogIsReturnedOnce)
 // unless the setting has been changed nevertheless.
 TEST_F(Operations, ReportEachFailedCall)
 {
-    makeSecondGeneration();
+    changeToSecondGeneration();
     const auto isSet = [&](const char* node, const char* property, const char* value) {
         return [=, this] { return service.at(node).text(property) == value; };
     };
