@@ -238,8 +238,8 @@ RM_API RM_STATUS RM_CloseAdapter(void);
  * The description is complete only if the port in the fabric belongs to this host, too. Otherwise, the call returns
  * RM_STATUS_ERROR_NOT_SUPPORTED, and `info` contains only the WWPN, the WWNN and the name of the fabric.
  *
- * @param port Selects both ports: set `adapterIndex` to the index of the port of this host, `portIndex` to the number
- *        of the port in the fabric, and `word2` to the fixed value 1.
+ * @param port Selects both ports: set `adapterIndex` to the index of the port of this host, `portIndex` to a number
+ *        from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
  * @param info Receives the description.
  * @return RM_STATUS_OK if the description is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host;
@@ -262,8 +262,8 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HB
  * Reads the description of an adapter's port that a port of this host has found in the fabric. The port of this host is
  * selected by its board number, not by its index.
  *
- * @param port Selects both ports: set `adapterIndex` to the board number of the port of this host, `portIndex` to the
- *        number of the port in the fabric, and `word2` to the fixed value 1.
+ * @param port Selects both ports: set `adapterIndex` to the board number of the port of this host, `portIndex` to a
+ *        number from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
  * @param info Receives the description, including the PCI function and the flags of RM_FunctionFlag.
  * @return RM_STATUS_OK if the description is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
@@ -280,8 +280,8 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HB
 /**
  * Reads the HBA API's attributes of any port that a port of this host has found in the fabric, for example of a disk.
  *
- * @param port Selects both ports: set `adapterIndex` to the index of the port of this host, `portIndex` to the number
- *        of the port in the fabric, and `word2` to the fixed value 1.
+ * @param port Selects both ports: set `adapterIndex` to the index of the port of this host, `portIndex` to a number
+ *        from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
  * @param attributes Receives an HBA_PORTATTRIBUTES record (see HbaApi.h).
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;

@@ -67,7 +67,7 @@ RM_API RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability);
 /**
  * Reads the method of binding that a port uses.
  *
- * @param source BINDINGS_CURRENT. Ports of this host do not support BINDINGS_CONFIGURED, but some remote hosts do.
+ * @param source Pass BINDINGS_CURRENT. Ports of this host do not support BINDINGS_CONFIGURED, but some remote hosts do.
  * @param support Receives one method of RM_BindingSupport, and BIND_AUTOMAP if automatic mapping is enabled. For a CIM
  *        host, receives -1.
  * @return RM_STATUS_OK if the method has been read, and always for a CIM host;

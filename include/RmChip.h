@@ -299,20 +299,17 @@ RM_API RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, 
                                 uint32_t value2, uint32_t value3, uint32_t value4);
 
 /**
- * Runs a command of the maintenance console of converged adapters. The command always runs on this host. There it finds
- * no adapters, because this platform lacks the service for converged adapters.
+ * Not supported: the commands of the maintenance console for converged adapters cannot reach an adapter, because this
+ * platform lacks the service for these adapters.
  *
- * @param host Has no effect.
- * @param port Has no effect. The arguments of the command name the adapter.
- * @param command The number of the command.
- * @param t1 The first argument of the command. `t2` to `t6` are the following arguments. Numbers are decimal, or
- *        hexadecimal after "0x". Null is the same as an empty text.
- * @return The status of the command, or RM_STATUS_ERROR_INVALID_ARG if there is no such command.
+ * @return RM_STATUS_ERROR_MAL for most commands;
+ *         RM_STATUS_ERROR_INVALID_ARG if there is no such command;
+ *         or another code. Some commands return RM_STATUS_OK, and print zeros.
  */
 RM_API RM_STATUS RM_MalTest(HBA_NAME host, HBA_NAME port, uint32_t command, const char* t1, const char* t2,
                             const char* t3, const char* t4, const char* t5, const char* t6);
 
-/** Like RM_MalTest(), without a host. */
+/** Like RM_MalTest(), without a host: not supported. */
 RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
                              const char* t4, const char* t5, const char* t6);
 

@@ -229,7 +229,8 @@ RM_API RM_STATUS RM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const
 RM_API RM_STATUS LRM_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps);
 
 /**
- * Sets which priorities belong to each priority group of a remote port, including group 15.
+ * Sets which priorities belong to each priority group of a remote port, including group 15. This is a special group
+ * without a bandwidth limit.
  *
  * @param bitmaps 9 bitmaps of priorities: 8 for the groups 0 to 7, then one for group 15.
  * @return RM_STATUS_OK if the port has the new groups;

@@ -1180,8 +1180,7 @@ RM_API RM_STATUS LRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_
 /**
  * Sets how much all modules of a converged adapter's firmware log.
  *
- * @param level The trace level, 0 to 11. 1 turns the log off. The library does not define the other levels: it
- *        translates them to those of the firmware.
+ * @param level The trace level, 0 to 11. 1 turns the log off. The firmware defines what the other levels mean.
  * @param uart 1 to set the level for the log that goes to the serial interface, otherwise 0.
  * @param ram 1 to set the level for the log in RAM, otherwise 0.
  * @param nvram 1 to set the level for the log in NVRAM, otherwise 0.

@@ -119,8 +119,8 @@ static_assert(sizeof(RM_EAdapter) == 1284 && sizeof(RM_ELunEntry) == 144 && offs
  * Loads the encryption library and starts it. Call this function again to continue after a failure of the encryption
  * library.
  *
- * @return RM_STATUS_OK if the encryption library has been loaded. Its start can still have failed. To check this, call
- *         RM_GetRizSecInfo(): if that call fails too, RM_GetRizSecErrorString() returns the reason;
+ * @return RM_STATUS_OK if the encryption library has been loaded, even if its start has failed. To check the start,
+ *         call RM_GetRizSecInfo(). If that call fails, RM_GetRizSecErrorString() returns the reason;
  *         RM_STATUS_ERROR if the encryption library is not installed or cannot be loaded.
  */
 RM_API RM_STATUS RM_LoadRizSecLibrary(void);
@@ -155,7 +155,7 @@ RM_API const char* LRM_GetRizSecErrorString(void);
  * @param adapters An array that receives the adapters.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with it, because functions without a `count` fail until then;
+ *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -188,7 +188,7 @@ RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
  * @param luns An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with it, because functions without a `count` fail until then;
+ *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -206,7 +206,7 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
  *        it.
  * @return RM_STATUS_OK if the description is complete;
  *         RM_STATUS_ERROR_MORE_DATA if `entries` is too small. `count` is then the capacity that is needed. Repeat the
- *         call with it, because functions without a `count` fail until then;
+ *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long, `info` is null, or its `count` is 0;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -257,7 +257,8 @@ RM_API RM_STATUS RM_ShredELun(HBA_NAME host, HBA_NAME port, const char* lun);
 RM_API RM_STATUS LRM_ShredELun(const char* lun);
 
 /**
- * Gives an association to an encrypted LUN. An association is a text whose meaning the encryption library defines.
+ * Associates an encrypted LUN with a text, its association. Only the encryption library defines what this text
+ * contains, and what it is used for.
  *
  * @param lun The name of the LUN, at most 127 characters. It can be null or empty: the encryption library defines what
  *        this means.
@@ -289,7 +290,8 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
 /* ---- Migrations of encrypted LUNs ---- */
 
 /**
- * Starts the migration of an encrypted LUN: the conversion of the data that it already contains.
+ * Starts the migration of an encrypted LUN: the encryption library converts the data that the LUN already contains, for
+ * example from plain data to encrypted data.
  *
  * The call does not wait for the end of the migration. RM_GetELunMigrationStatus() reads its state.
  *
@@ -351,7 +353,7 @@ RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
  * @param migrations An array that receives the state of each migration.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with it, because functions without a `count` fail until then;
+ *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is too long, another pointer is null, or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -370,12 +372,12 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  * Lists the crypto modes that the encryption library supports.
  *
  * @param count The capacity of `modes` before the call, at least 1. Receives the number of entries.
- * @param modes An array that receives the numbers of the modes. The modes 3, 4, 9, 10, 11 and 12 are returned as 1, 2,
- *        5, 6, 7 and 8. The entry of a mode without a number stays unchanged. So fill the array with -1 before the
- *        call.
+ * @param modes An array that receives the numbers of the modes. This library cannot distinguish all modes: it reports
+ *        the modes 3, 4, 9, 10, 11 and 12 as 1, 2, 5, 6, 7 and 8. Fill the array with -1 before the call, because the
+ *        entry of a mode that has no number stays unchanged.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with it, because functions without a `count` fail until then;
+ *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -387,8 +389,8 @@ RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
 /**
  * Reads the current crypto mode.
  *
- * @param mode Receives the number of the mode, except that the modes 3, 4, 9, 10, 11 and 12 are returned as 1, 2, 5, 6,
- *        7 and 8.
+ * @param mode Receives the number of the mode. This library cannot distinguish all modes: it reports the modes 3, 4, 9,
+ *        10, 11 and 12 as 1, 2, 5, 6, 7 and 8.
  * @return RM_STATUS_OK if the mode has been read;
  *         RM_STATUS_ERROR_INTERNAL_CALL if the current mode has no number. `mode` then stays unchanged;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is null;
@@ -402,7 +404,7 @@ RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
 /**
  * Changes the crypto mode.
  *
- * @param mode The number of the new mode, 0 to 12.
+ * @param mode The number of the new mode, 0 to 12. The encryption library defines what each mode means.
  * @return RM_STATUS_OK if the mode has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is more than 12;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -421,7 +423,7 @@ RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
  * @param clients An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with it, because functions without a `count` fail until then;
+ *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -571,7 +573,7 @@ RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
  * @param keys An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with it, because functions without a `count` fail until then;
+ *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
  *         RM_STATUS_ERROR_PARAM_VALUE if a pointer is null or `count` is less than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -588,7 +590,7 @@ RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
  * @param attributes An array that receives the names and the values of the attributes.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the array is too small. `count` is then the capacity that is needed. Repeat the
- *         call with it, because functions without a `count` fail until then;
+ *         call with this capacity: until it succeeds, the functions of this header that have no `count` fail;
  *         RM_STATUS_ERROR_PARAM_VALUE if `key` is null, empty or too long, another pointer is null, or `count` is less
  *         than 1;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).

@@ -163,10 +163,10 @@ static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) ==
  *
  * @param list `count` is the capacity before the call, and the number of forwarders after it.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_MORE_DATA if the list is too small for the forwarders of a remote port. `count` is then the
- *         capacity that is needed;
- *         RM_STATUS_ERROR_LIBKDL for a port of this host. If `count` is now above the capacity, the list is too small,
- *         and `count` is the capacity that is needed. Otherwise, the driver cannot read the list;
+ *         RM_STATUS_ERROR_LIBKDL (local port) or RM_STATUS_ERROR_MORE_DATA (remote port) if the list is too small.
+ *         `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_LIBKDL with a `count` that is not above the capacity if the driver of this host cannot read
+ *         the forwarders;
  *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
  *         or a common failure (see RmFcoe.h).
  */

@@ -46,8 +46,8 @@
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_LONG_FWIMAGE, RM_STATUS_ERROR_SHORT_FWIMAGE,
  *         RM_STATUS_ERROR_FW_IMAGE_BASE or RM_STATUS_ERROR_READING_RESOURCE if the file is damaged;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened. For newer adapters, the code is then
- *         RM_STATUS_ERROR_READING_RESOURCE: check whether the file exists;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE (older adapter) or RM_STATUS_ERROR_READING_RESOURCE (newer adapter) if the
+ *         file cannot be opened;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations are using the port of an older adapter. The call has then waited
  *         for up to four minutes;
@@ -91,18 +91,20 @@ typedef struct Sra {
 static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
 
 /**
- * Reads what a firmware file for older adapters contains, and checks whether it fits a family of adapters.
+ * Reads what a firmware file for older adapters contains, and checks whether it is intact. To check whether a file fits
+ * a port, use RM_VerifyFirmwareA().
  *
  * @param path The path of the file. If the repository of this host has a file with this name, the function reads that
  *        file instead.
  * @param family The family of the adapter: the attribute FamilyCode, which RM_GetHBAAttributes() reads.
  * @param out Receives the description of the file.
- * @param vpdProgType The list of programs in the product data of the adapter, or an empty string. It is the attribute
- *        VpdV3Text, which RM_GetHBAAttributes() reads.
- * @param fVerified Before the call: 3 if RM_GetHBAFeature() reads 1 for FEATURE_ZOV_VORSTA, otherwise 0. After the
- *        call: 1 if `vpdProgType` contains the program in the file, 2 if it does not. Other values mean that the call
- *        has not used `vpdProgType`.
- * @return RM_STATUS_OK if the file is intact and fits the family;
+ * @param vpdProgType The list of firmware programs that the adapter accepts: the attribute VpdV3Text, which
+ *        RM_GetHBAAttributes() reads. An empty string if the adapter does not have this attribute.
+ * @param fVerified Before the call: 3 for an adapter that is made for a server manufacturer (RM_GetHBAFeature() reads 1
+ *        for FEATURE_ZOV_VORSTA), 0 for any other adapter. After the call: 1 if `vpdProgType` contains the program in
+ *        the file, 2 if it does not. Other values mean that the call has not used `vpdProgType`.
+ * @return RM_STATUS_OK if the file is intact, and has not been refused. If `fVerified` is not 1, the file can still be
+ *         for other adapters;
  *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
  *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
  *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_SHORT_FWIMAGE, RM_STATUS_ERROR_LONG_FWIMAGE,

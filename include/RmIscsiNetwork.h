@@ -80,7 +80,7 @@ RM_API RM_STATUS LRM_Ping(HBA_NAME port, const RM_IP_INFO* address, uint8_t* res
  * Reads the IP addresses of a remote iSCSI port, its VLAN and its use of DHCP.
  *
  * @param config Receives the settings. `Ipv6Available` is 0 if the port has no IPv6 settings, or if the agent of its
- *        host cannot report them. The fields behind `Ipv6Available` then keep their values, and have no meaning.
+ *        host cannot report them. The fields after `Ipv6Available` then keep their values, and have no meaning.
  * @return RM_STATUS_OK if the record has been filled;
  *         or a common failure (see RmIscsiNetwork.h).
  */
@@ -96,7 +96,7 @@ RM_API RM_STATUS LRM_Ini_GetNetworkProperties(HBA_NAME port, _RM_NIC_CONFIG* con
  * 60 seconds.
  *
  * @param config All IPv4, VLAN and DHCP settings are sent. To change only some of them, read the record with
- *        RM_Ini_GetNetworkProperties() first. If `DHCPEnabled` is 1, the IPv4 addresses in the record do not count.
+ *        RM_Ini_GetNetworkProperties() first. If `DHCPEnabled` is 1, the IPv4 addresses in the record are ignored.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_DHCP_NO_ADDRESS if DHCP is now enabled, but the port has not received an address;
  *         RM_STATUS_ERROR_PARAM_VALUE if the gateway is outside the subnet;

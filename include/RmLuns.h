@@ -51,8 +51,8 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
  * Lists the LUNs of a target, and which of them are masked, for a port of a remote host.
  *
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param selector 0 or 1: which of its two lists of masks the remote host returns. The remote host defines their
- *        meaning.
+ * @param selector A remote host has two lists of masks. 0 or 1 selects the list to read. The remote host defines what
+ *        each list means.
  * @param list `count` is the capacity before the call, at least 1, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, unless the
@@ -71,7 +71,8 @@ RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selecto
  * Masks or unmasks LUNs for a port of a remote host. Do not mask a LUN that is in use, because its disk disappears.
  *
  * @param target WWPN of the target that has the LUNs.
- * @param scope Which of its two lists of masks the remote host changes. The remote host defines the values.
+ * @param scope A remote host has two lists of masks. This value selects the list to change. The remote host defines the
+ *        values.
  * @param firstLun Number of the first LUN. For the operations that concern all LUNs, pass 0.
  * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. For the operations that concern all
  *        LUNs, pass 1 to unmask and 0 to mask.
@@ -93,7 +94,8 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
 /**
  * Reads the setting that masks or unmasks all LUNs behind a port of a remote host.
  *
- * @param selector 0 or 1: which of its two lists of masks the remote host reads. The remote host defines their meaning.
+ * @param selector A remote host has two lists of masks. 0 or 1 selects the list to read. The remote host defines what
+ *        each list means.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -109,7 +111,8 @@ RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t
  * Reads the setting that masks or unmasks all LUNs of one target, for a port of a remote host.
  *
  * @param target WWPN of the target.
- * @param selector 0 or 1: which of its two lists of masks the remote host reads. The remote host defines their meaning.
+ * @param selector A remote host has two lists of masks. 0 or 1 selects the list to read. The remote host defines what
+ *        each list means.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;

@@ -116,8 +116,8 @@ RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_
  * @param list Receives the routes. Before the call, set `routeCount` to the capacity, for example 61. After the call,
  *        it is the number of free routes.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `routeCount` is then the capacity that is needed. If
- *         it is unchanged, `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `routeCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `routeCount` if `port` belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if the list has a capacity of more than 61, and there are more than 61 free routes;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -200,7 +200,8 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
  *        enough. After the call, it is the number of types.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first types, and `count` is the
- *         capacity that is needed. If `count` is unchanged, `port` belongs to this host;
+ *         capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host;
  *         RM_STATUS_ERROR_BAD_DATA if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -262,8 +263,8 @@ static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries
  * @param list Receives the paths. Before the call, set `routeId` to that of the route, and `pathCount` to the capacity:
  *        MPL_MAX_PATHS is always enough. After the call, `pathCount` is the number of paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. If
- *         it is unchanged, `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -285,8 +286,8 @@ RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_
  * @param list Receives the paths. Before the call, set `pathCount` to the capacity, which RM_mplGetFreePathListCount()
  *        reads. After the call, it is the number of free paths. The call sets `routeId` to zeros.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. If
- *         it is unchanged, `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -298,8 +299,8 @@ RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PAT
  * @param list Receives the paths. Before the call, set `routeId` to zeros, and `pathCount` to the capacity. After the
  *        call, `pathCount` is the number of exported paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. If
- *         it is unchanged, `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -326,8 +327,8 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
  *        RM_mplGetDevicePathListCount() reads. After the call, it is the number of paths.
  * @param selector 0 for the exported paths, 1 for the free paths.
  * @return RM_STATUS_OK if the list is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed. If
- *         it is unchanged, `port` belongs to this host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
  */
@@ -503,7 +504,8 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
  *        number of ports.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first ports, and `count` is the
- *         capacity that is needed. If `count` is unchanged, `port` belongs to this host;
+ *         capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `count` if `port` belongs to this host;
  *         RM_STATUS_ERROR if the capacity is more than 203, or if the remote host does not reply;
  *         or another common failure (see the top of RmMultipath.h).
  */

@@ -111,12 +111,13 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  * @param wwnn The new WWNN. It must differ from `wwpn`.
  * @param kind A value of RM_WwnChangeKind, optionally with the flag WWN_UNCHECKED. A change to non-volatile names also
  *        removes the volatile ones.
- * @param status Receives details, a value of RM_WWN_STATUS, for example what makes the change take effect. If the call
- *        fails, and this is RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT, the new names are stored, but the volatile names
- *        could not be removed, and the port would still use them. Repeat the change.
+ * @param status Receives details, a value of RM_WWN_STATUS, for example what makes the change take effect.
+ *        RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT together with a failure means that only half of the change is done:
+ *        the new names are stored, but the old volatile names could not be removed, and still replace them. Repeat the
+ *        change.
  * @return RM_STATUS_OK if the names have been changed;
- *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if this change, or a change on another port of the host, has not
- *         finished;
+ *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the change is still running, or must wait for another change on the
+ *         same host. Repeat the call;
  *         RM_STATUS_ERROR_WWN_FORMAT if a name has an invalid format;
  *         RM_STATUS_ERROR_WWN_NOT_VALID if both names are the same;
  *         RM_STATUS_ERROR_WWN_DUPLICATE if another port of this host or of the fabric has the WWPN;
@@ -148,8 +149,8 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  *        flag WWN_UNCHECKED can be added: the library then does not check whether another port has the names.
  * @param status Receives details, a value of RM_WWN_STATUS. See the parameter `status` of RM_ChangeWWN().
  * @return RM_STATUS_OK if the names have been restored;
- *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if this change, or a change on another port of the host, has not
- *         finished;
+ *         RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the change is still running, or must wait for another change on the
+ *         same host. Repeat the call;
  *         RM_STATUS_ERROR_REGION_UNREADABLE if the flash memory of the adapter contains no non-volatile names;
  *         or another status code of RM_ChangeWWN().
  */

@@ -228,10 +228,12 @@ RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
 /**
  * Reads the statistics of congestion management for a port of this host.
  *
- * @param buffer Receives the statistics, which are 48 bytes in the format of the driver.
+ * @param buffer Receives the statistics, which are 48 bytes. They contain four counters as little-endian 32-bit
+ *        numbers: CGN-STAT-CN from byte 8 on, CGN-STAT-PN from 12, CGN-STAT-LI from 16, and CGN-STAT-DN from 20. The
+ *        driver defines the meaning of the counters and of the other bytes.
  * @param size Before the call, the size of `buffer` in bytes, at least 48.
- * @param mode 0 reads the statistics. The call passes other values on to the driver, which defines their meaning. Then
- *        `buffer` can be null.
+ * @param mode Pass 0 to read the statistics. Other values are requests whose meaning only the driver defines. They do
+ *        not use `buffer`, which can then be null.
  * @return RM_STATUS_OK if the statistics have been read;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small. `size` is then the size that is needed;
  *         RM_STATUS_ERROR_NO_CONGESTION_STATISTICS if the driver does not have these statistics;

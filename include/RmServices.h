@@ -45,8 +45,8 @@ RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uin
  *
  * The members of the groups can then use the library while secure management is enabled. Call this function as root,
  * after RM_InitLib(), and restart the management agent and the discovery daemon afterwards. The host needs the package
- * acl. The call can be repeated, for example after a failure or for a new group. It can wait up to a minute for other
- * processes.
+ * acl. The call can be repeated, for example after a failure or for a new group. If other processes are changing the
+ * access or the settings of this software, the call waits for them, at most a minute.
  *
  * @return RM_STATUS_OK if the groups have access;
  *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of the groups vtmlocaluser, vtmuser, vtmlocaladmin
@@ -58,7 +58,8 @@ RM_API RM_STATUS AddGroupPrivileges(void);
 /**
  * Removes the access that AddGroupPrivileges() has given. Only root can do this.
  *
- * The call can be repeated after a failure. It can wait up to a minute for other processes.
+ * The call can be repeated after a failure. If other processes are changing the access or the settings of this
+ * software, the call waits for them, at most a minute.
  *
  * @return RM_STATUS_OK if the groups have no access any more;
  *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has no management group;

@@ -529,8 +529,8 @@ RM_API int HBADisc_GetCimCount(uint32_t* count);
 RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
 
 /**
- * Replaces the table of CIM hosts in the management library (see RmCim.h) with the hosts in the file, at most 1000. The
- * call does nothing if the file contains no host.
+ * Copies the hosts in the file of CIM hosts, at most 1000, to the table of the management library (see RmCim.h). They
+ * replace the former content of the table. The call does nothing if the file contains no host.
  *
  * @return 0 if the hosts have been replaced, or if the file contains none;
  *         1 if a host could not be added, for example because the management library is not running.

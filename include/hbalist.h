@@ -157,6 +157,8 @@ RM_API void HBAList_PauseDiscovery(void);
  * Requests a discovery cycle of both kinds (in band and out of band), and does not wait for its end. When both have
  * ended, the callback receives HBALIST_ON_DEMAND_CYCLE_DONE. If a requested cycle is already running, no other one
  * begins, and the callback receives the end of that cycle.
+ *
+ * If the daemon does not reply, the callback may not receive this event. So do not wait for it without a time limit.
  */
 RM_API void HBAList_DoDiscoveryNow(void);
 
