@@ -1,6 +1,6 @@
 // Sends data to a client of the daemon, and logs this. Both functions return false if the client has not received all
-// bytes. In the log, caller is the function that sends, and name is what it sends. The line of a failure begins with
-// failurePrefix.
+// bytes. The line in the log contains `caller`, the name of the function that sends, and `name`, a description of
+// the data. After a failure, the line begins with `failurePrefix`.
 #pragma once
 
 #include <cstdint>

@@ -75,8 +75,8 @@ bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
     if (!port)
         return true;
-    // The host of such a port may not reply for minutes. The lock is not needed, because in-band cycles do not read
-    // this port.
+    // If the port can be managed only through its host, the host may not reply for minutes. So the lock is released.
+    // This is safe, because in-band cycles do not read such a port.
     if (port->ProxyOnly())
         discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");

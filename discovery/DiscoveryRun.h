@@ -29,7 +29,7 @@ struct DiscoveryOptions {
     bool localOnly;
 };
 
-// For functions that CHbaDiscover has, too, see the comments in Discover.h.
+// Some functions have the same names as functions of CHbaDiscover, and are explained in Discover.h.
 class DiscoveryRun final : public DiscoveryOwner {
 public:
     DiscoveryRun(std::shared_ptr<DiscoverySharedState> sharedState, const DiscoveryOptions& options);

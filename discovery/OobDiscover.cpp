@@ -340,7 +340,7 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
 // that a host that does not reply does not delay the ports of other hosts.
 void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
 {
-    constexpr auto TIME_BEFORE_REPORT = 2s;  // merge this long before DiscoveryRun makes its intermediate report
+    constexpr auto TIME_BEFORE_REPORT = 2s;  // ports are merged this long before the next intermediate report
     const auto interval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - TIME_BEFORE_REPORT;
     const auto isFinished = [this] {
         return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle();

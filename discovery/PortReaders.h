@@ -9,8 +9,8 @@ public:
     void Start(const PortJob& job, unsigned workers);
     // Returns false if the workers are still busy after this time.
     bool WaitUntilDone(int milliseconds);
-    // Stops the workers, but does not wait for calls that are still running. These workers end later, and keep their
-    // lists until then. The destructor waits for them.
+    // Stops the workers, but does not wait for workers that are still calling the management API. Such a worker ends
+    // after its call, and keeps the lists of its job until then. The destructor waits for all workers.
     void Stop();
     void StopAndWait();
 

@@ -28,7 +28,7 @@ namespace {
 struct PortAttributes : AttributeBlock {
     PortAttributes() : AttributeBlock(4096) {}
 
-    bool isForDiscovery = true;  // false for the attributes of the adapter, in which some tags have another meaning
+    bool isForDiscovery = true;  // false for the attributes of the adapter, in which some tags have a different meaning
 };
 
 }  // namespace

@@ -150,7 +150,7 @@ TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
     }
     EXPECT_EQ(Client(DISC_REQ_GET_LIST).receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
 
-    // The end of a registration must not concern the other client. An unknown id has no effect.
+    // The end of a registration must not affect the other client. An unknown id has no effect.
     Client(DISC_REQ_UNREGISTER).send(first.id + 1000);
     Client(DISC_REQ_UNREGISTER).send(first.id);
     EXPECT_TRUE(first.waitUntilClosed());

@@ -42,7 +42,7 @@ TEST(HbaList, SortsEntriesByNameAndRejectsSecondEntryWithTheSameName)
     EXPECT_FALSE(port.AddTarget(sameName));
     EXPECT_EQ(listTargets(port), (std::vector<std::string>{"iqn.a", "iqn.b", "iqn.\xC3\xA4", "127", "128"}));
 
-    // Virtual functions
+    // Each virtual function is added only once.
     for (uint8_t last : {0x80, 1, 0x7F})
         EXPECT_TRUE(port.AddVF(name(last)));
     EXPECT_FALSE(port.AddVF(name(1)));

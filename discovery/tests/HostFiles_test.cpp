@@ -169,7 +169,7 @@ TEST_F(HostFiles, LoseOnlyRemovedHostsAndKeepTheirPermissions)
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_INVALID)
         << "hosts cannot be added while out-of-band discovery is not running";
 
-    // Hosts with a CIM server
+    // Hosts with a CIM server are listed in a file of their own, to which the same rules apply.
     CIMCredentials host{"10.1.2.5"};
     const std::string cimHosts = "10.1.2.50,5989\n";
     EXPECT_EQ(discoverer.RemoveCimHost(&host), NOT_LISTED);

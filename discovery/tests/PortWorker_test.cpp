@@ -50,7 +50,7 @@ protected:
 
 TEST_F(RemotePort, IsReadThroughItsAgent)
 {
-    // Attributes
+    // Attributes: a busy adapter is reported as a failure. A reply that comes 1.5 seconds late is accepted.
     agent.sendOrder(std::string("refuse ") + ATTRIBUTES + " ff 40 40");  // the adapter is busy
     EXPECT_EQ(GetRemotePortAttr(&port, &worker), RM_STATUS_ERROR_HBA_BUSY);
     agent.sendOrder("normal");

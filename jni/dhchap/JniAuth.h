@@ -24,7 +24,7 @@ struct EntityPair {
     HBA_NAME local, remote;
 };
 
-// Reads the pair of entities from a Java entry.
+// Reads the names of the local and the remote entity from the Java object of an entry.
 class EntityPairReader {
 public:
     explicit EntityPairReader(Java& java);

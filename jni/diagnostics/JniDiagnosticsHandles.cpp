@@ -119,8 +119,8 @@ void allowRemoteTests()
     remoteTests().isUnloading = false;
 }
 
-// Uses one thread for each host, because a request to a host that does not reply can take minutes. After 10 seconds,
-// this function returns, and such a thread continues alone.
+// Uses one thread for each host, because a request to a host that does not reply can take minutes. This function
+// returns after 10 seconds at the latest. Threads that are still waiting for a host then continue without it.
 void cancelRemoteTests()
 {
     struct Progress {

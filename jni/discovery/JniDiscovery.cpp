@@ -77,7 +77,7 @@ void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniDiscBoardInitFailed(JNIEnv*, jobject)
 {
-    return false;  // JniLoadRmApi() reports such a board by its status
+    return false;  // JniLoadRmApi() has returned a failure if an adapter cannot be used
 }
 
 // ---- Discovery cycles

@@ -193,7 +193,8 @@ jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
     });
 }
 
-// If an element has another class, no host is removed. A host whose credentials cannot be read is left out.
+// If an element of the list is not an object with credentials, no host is removed. A host whose credentials cannot be
+// read is left out.
 jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
@@ -204,7 +205,7 @@ jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
         std::vector<CIMCredentials*> pointers;
         hosts.forEach([&](jobject host) {
             const jint failed = LoadPCIMCredentials(java, host, &records.emplace_back());
-            if (failed == BRIDGE_NO_OBJECT)  // the element has another class
+            if (failed == BRIDGE_NO_OBJECT)  // the element is not an object with credentials
                 throw JavaFailure{failed};
             if (!failed)
                 pointers.push_back(&records.back());

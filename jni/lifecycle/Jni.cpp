@@ -75,7 +75,7 @@ jint Java_RmApiJni_initIDs(JNIEnv*, jobject)
 
 jboolean Java_RmApiJni_JniBoardInitFailed(JNIEnv*, jobject)
 {
-    constexpr bool boardInitFailed = false;  // JniLoadRmApi() reports such a board by its status
+    constexpr bool boardInitFailed = false;  // JniLoadRmApi() has returned a failure if an adapter cannot be used
     return boardInitFailed;
 }
 

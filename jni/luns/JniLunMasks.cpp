@@ -34,7 +34,7 @@ static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
     return found != entries.end() && lunOf(*found) == lun && found->flags == 0;
 }
 
-// Passes both masks to Java. The front end uses other numbers for the lists than the management API.
+// Passes both masks to Java. The front end uses different numbers for the lists than the management API.
 void LunMaskLists::fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
 {
     constexpr jint JAVA_SECOND_LIST = 1, JAVA_FIRST_LIST = 2;

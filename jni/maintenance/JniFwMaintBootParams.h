@@ -61,7 +61,7 @@ private:
 // and the value that the user has entered. This constant selects the second.
 constexpr bool CHANGED_VALUE = true;
 
-// Reads the settings that the user has entered from a Java BootParams object.
+// Reads a Java object of the class BootParams. The result contains the settings that the user has entered.
 class BootParamsReader {
 public:
     BootParamsReader(Java& java, jobject params);

@@ -92,7 +92,7 @@ constexpr jint MAX_NAME_LENGTH = 128, MAX_KEY_LENGTH = 255;
 // Reads a text. Ends the native with RM_STATUS_ERROR if `length` is negative, or greater than `limit`.
 std::string readTextArgument(Java& java, jbyteArray bytes, jint length, jint limit);
 
-// Most natives use these options. The others return the second code if they cannot allocate memory.
+// If a native cannot allocate memory, it returns RM_STATUS_ERROR. Some natives return NO_PATH_MEMORY_STATUS instead.
 constexpr NativeOptions MULTIPATH_OPTIONS = {.noMemoryCode = RM_STATUS_ERROR};
 constexpr jint NO_PATH_MEMORY_STATUS = 4;
 

@@ -65,8 +65,8 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
 
 namespace {
 
-// The texts for a device without a route. The front end shows a device in two views, and each view expects other
-// texts.
+// The texts for a device without a route. The front end shows a device in two views, and each view expects
+// different texts.
 struct ViewStyle {
     const char* nameWithoutRoutesOnHost;  // if the host has no routes at all
     const char* nameWithoutRoute;

@@ -89,7 +89,8 @@ protected:
 
     static bool reportsFailedLookUp(const Native& method, const Java& result)
     {
-        // Most natives return BRIDGE_NO_CLASS or BRIDGE_NO_METHOD. These can also return another code.
+        // Most natives return BRIDGE_NO_CLASS or BRIDGE_NO_METHOD. The natives in this table can also return a
+        // different code.
         static const std::map<std::string, int> OTHER_RESULTS = {
             {"JniChangeCIMDumpDirectory", BRIDGE_EXCEPTION},
             {"JniGetFip", BRIDGE_EXCEPTION},
@@ -160,7 +161,7 @@ TEST_F(Natives, AcceptNullInsteadOfAnyObject)
 
 TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
 {
-    // These natives also work without these classes.
+    // Each of these natives looks up a class that is optional: the native also works without the class.
     const std::map<std::string, std::string> OPTIONAL_CLASSES = {{"JniGetDiscoverySettings", "CIMHostCredentials"},
                                                                  {"JniGetVMHostInfo", "VMHostInfoHolder"},
                                                                  {"JniSetDiscoverySettings", "CIMHostCredentials"}};

@@ -160,7 +160,7 @@ TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
     daemon->push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {3}}}));
 
-    // The same without a request
+    // Without a pending request, the first push of the next daemon is reported in the same way.
     daemon.emplace(std::vector{portBytes(4)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
     daemon->push(CYCLE_WITHOUT_CHANGE);

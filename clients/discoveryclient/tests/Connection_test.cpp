@@ -273,8 +273,8 @@ TEST_F(Connection, WaitsForDaemonThatDoesNotListenYet)
 // Requests can contain passwords. So the client must not send them to a daemon of another user.
 TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
 {
-    // The daemon of the other user succeeds if the first request that it gets is the one that the test itself sends at
-    // the end.
+    // The daemon of the other user must receive no request of the client. At the end, the test itself sends
+    // REQUEST_OF_TEST, which must be the first request that this daemon receives.
     constexpr int32_t REQUEST_OF_TEST = -1;
     constexpr int CIM_NOT_SENT = 2;
     unlink(DAEMON_SOCKET);

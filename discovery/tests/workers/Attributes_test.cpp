@@ -142,14 +142,14 @@ TEST_F(WorkerTest, SetsFlagsOfSpecialModels)
 {
     constexpr uint32_t VARIANTS[] = OEM_VARIANTS;
 
-    // Families with an FCoE chip
+    // Adapters of these families have an FCoE chip.
     for (const uint32_t family : {0xFE05u, 0xFED5u}) {
         api.attributes[FamilyCode] = family;
         ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
         EXPECT_EQ(port.GetHbaInfo().functionFlags, uint32_t(FUNCTION_FCOE_CHIP));
     }
 
-    // Models for one server manufacturer
+    // Models for one server manufacturer are recognized by their subsystem ids.
     api.attributes[FamilyCode] = 0xE300u;
     api.attributes[SubsystemVendorId] = uint32_t(OEM_VARIANT_VENDOR);
     api.attributes[SubsystemDeviceId] = VARIANTS[1];

@@ -105,9 +105,11 @@ TEST_F(Hosts, UnreachableHostsAreTriedAfterAllOthers)
 
 TEST_F(Hosts, PortsThatCannotBeReadAreNotListed)
 {
+    // After NOT_RESPONDING and FAILED, each of the two ports is read five times. After BUSY, UNAVAILABLE and INVALID,
+    // each port is read only once. After two TIMEOUTs for the first port, the second port is not read.
     const struct {
         RM_STATUS status;
-        int calls;  // for both ports; after RM_STATUS_ERROR_OOB_TIMEOUT, the second port is not read
+        int calls;  // for both ports
     } rows[] = {{.status = NOT_RESPONDING, .calls = 10}, {.status = FAILED, .calls = 10},
                 {.status = TIMEOUT, .calls = 2},         {.status = BUSY, .calls = 2},
                 {.status = UNAVAILABLE, .calls = 2},     {.status = INVALID, .calls = 2}};

@@ -265,7 +265,8 @@ TEST_F(PortInfo, TargetsAreReadAgainInThreeLiteCycles)
     EXPECT_TRUE(mainList->IsModified());
 }
 
-// Each row reads the port in another way, and lets one call fail. The following lite cycles must read the missing data.
+// Each row reads the port in a different way, and lets one call fail. The following lite cycles must read the missing
+// data.
 TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 {
     RM_NodeInfoEntry disks = storage(1);

@@ -77,7 +77,8 @@ TEST_F(Targets, StayWhileThePortIsBusy)
         EXPECT_EQ(api.countCalls("GetAllNodeInfo"), row.calls) << row.status;
     }
 
-    // The calls before this one are repeated, too. If they fail all the same, the targets are read without them.
+    // GetDriverType and GetBindingSupport are called before GetAllNodeInfo, and are also repeated. The targets are read
+    // even if these two calls still fail.
     api.nodes = {node(1)};
     api.callStatuses["GetAllNodeInfo"] = {BUSY, NOT_RESPONDING, UNAVAILABLE, BUSY, OK};
     for (const char* call : {"GetDriverType", "GetBindingSupport"}) {

@@ -12,8 +12,8 @@ class CnaTest : public LoadedJavaTest {
 protected:
     explicit CnaTest(const std::string& network) : agent(getSharedAgent(network)) { resetAdapters(); }
 
-    // These natives return such a code if a Java class does not exist, if Java throws an exception, or if a value
-    // cannot be read from a Java object.
+    // The tested natives return one of these codes if a Java class does not exist, if Java throws an exception, or if a
+    // value cannot be read from a Java object.
     static constexpr int BRIDGE_NO_CLASS = 1000, BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
 
     void resetAdapters() const

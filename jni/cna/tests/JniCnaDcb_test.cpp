@@ -333,7 +333,7 @@ TEST_F(Dcb, WritesNothingAfterPartThatCannotBeRead)
     EXPECT_EQ(runWithEachCallFailing([&] { return write(info); }, check), RM_STATUS_OK);
     EXPECT_THAT(takeWrites(), ElementsAre(DCBX, LLDP, PFC, TLV, QCN, GROUPS));
 
-    // A list of priorities that is too short
+    // If the list of priorities is too short, the native ends before it writes PFC.
     info["pfcConfig"].set("priorityList", JavaList(7, 0));
     EXPECT_EQ(write(info), BRIDGE_NO_OBJECT);
     EXPECT_THAT(takeWrites(), ElementsAre(DCBX, LLDP));

@@ -491,7 +491,7 @@ TEST_F(Dhchap, LoginReportsGroupOfUser)
         EXPECT_EQ(logIn("in" + group, "s3cret"), Outcome(RM_STATUS_OK, number++));
     }
 
-    // A user without a group, and a wrong password
+    // A user without a group cannot log in, nor can a user with a wrong password.
     addAccount("outsider", "", "s3cret");
     EXPECT_EQ(logIn("outsider", "s3cret"), Outcome(RM_STATUS_ERROR_NOT_IN_GROUP, NO_GROUP));
     EXPECT_EQ(logIn("invtmuser", "wrong"), Outcome(RM_STATUS_ERROR_AUTHENTICATION, NO_GROUP));

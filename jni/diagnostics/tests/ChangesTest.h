@@ -7,7 +7,7 @@ class ChangesTest : public DiagnosticsTest {
 protected:
     struct NativeCall {
         const char* name;
-        JavaList arguments;  // those after the host and the port
+        JavaList arguments;  // without the first two arguments, the host and the port
         int opcode;          // of the request that makes the change
     };
 

@@ -33,7 +33,7 @@ protected:
 
 }  // namespace
 
-// The adapter stores other numbers for trace levels than Java: 255, 16, 32 and 64 for the levels 1, 7, 8 and 10.
+// For trace levels, the adapter stores different numbers than Java: 255, 16, 32 and 64 for the levels 1, 7, 8 and 10.
 TEST_F(JniConvergedDiagnostics, ReadsChangesAndRestoresEventLogSettings)
 {
     const std::string defaultSettings = readDestinations(0);

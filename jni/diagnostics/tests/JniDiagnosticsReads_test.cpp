@@ -70,7 +70,7 @@ TEST_F(JniReads, ReadsProgramsInFlash)
     EXPECT_EQ(callNative("JniGetLoadListParams", {LOCAL_HOST, newerPort, list}), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(list.size(), int(programs.count));
 
-    // The programs that the adapter starts
+    // The wake-up parameters say which programs the adapter starts. Java receives all values of the record.
     std::string distinctBytes(64, 0);
     std::iota(distinctBytes.begin(), distinctBytes.end(), 1);
     setReply("184", formatHex(distinctBytes));

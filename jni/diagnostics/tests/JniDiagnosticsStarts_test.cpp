@@ -206,7 +206,7 @@ TEST_F(JniTests, RepeatsFailedReadsOfLocalTrunk)
 TEST_F(JniTests, RunsLoopbackAndCancelsEndlessLoopback)
 {
     for (const auto& [testHost, name] : {std::pair{LOCAL_HOST, wwpnOf(port(0xE300))}, {host, getRemoteWwpn(0xE300)}}) {
-        // A loopback with seven cycles
+        // A loopback test with seven cycles ends without being cancelled.
         const Java test = createTest(RM_DIAG_TEST_LOOPBACK, INTERNAL);
         ASSERT_EQ(callNative("JniRunDiagTest", {testHost, name, test}), RM_STATUS_OK);
         EXPECT_EQ(waitForResult("JniGetDiagTestStatus", testHost, name, test), RM_STATUS_OK);

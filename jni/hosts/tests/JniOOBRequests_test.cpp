@@ -176,7 +176,7 @@ TEST_F(HostRequests, ReportsFailureIfDaemonClosesConnection)
         const char* native;
         JavaList arguments;
         int failure;
-        int successReply;  // the reply of the daemon with which the native succeeds
+        int successReply;  // if the daemon sends this reply, the native succeeds
     } rows[] = {
         {"JniAddOOBHost",
          {createObject("Host").set("hostName", "one"), WITH_AGENT},
@@ -193,7 +193,7 @@ TEST_F(HostRequests, ReportsFailureIfDaemonClosesConnection)
         EXPECT_EQ(callNative(row.native, row.arguments), 0) << row.native;
     }
 
-    // A scan only counts no new hosts.
+    // A scan reports no failure. It only counts no new hosts.
     daemon.setReplyStatus(std::nullopt);
     EXPECT_EQ(startScan({createRange(1, 12)}, true), RM_STATUS_OK);
     EXPECT_EQ(readStatistics(), (JavaList{12, 12, 0, IDLE}));

@@ -221,7 +221,7 @@ TEST_F(DriverParams, FailedSaveKeepsExistingFile)
                                EXPECT_EQ(contentOf(path), "old") << call;
                            });
 
-    // Files that are too short, have another format, or do not exist
+    // Files that are too short, have a different format, or do not exist
     for (const std::string& content : {std::string("DPV\0short", 9), "DPVX" + std::string(60, '\0')})
         EXPECT_EQ(callNative("JniValidateDpvFile", {folder.write("bad.dpv", content)}), "");
     EXPECT_EQ(callNative("JniValidateDpvFile", {folder.path("none.dpv")}), "");

@@ -85,7 +85,7 @@ TEST_F(GeneralInfo, ReadsOldTransceiverRecordAndEmptyTrunk)
         EXPECT_EQ(Java(JavaList{arguments[10], arguments[20]}), JavaList(2, expectedValue)) << version;
     }
 
-    // A trunk without ports
+    // The native fails if the trunk has no ports.
     agent.sendOrder("normal");
     agent.sendOrder(formatLongAcceptOrder("761", formatHex(std::string(8 + sizeof(RM_TRUNK_INFO), 0))));
     RM_TRUNK_INFO trunk{};

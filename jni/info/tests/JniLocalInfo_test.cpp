@@ -24,7 +24,7 @@ protected:
 
 TEST_F(LocalInfo, ReadsHostAndSoftware)
 {
-    // Version of the management software
+    // Java receives the version of the management software, but nothing after a failure.
     constexpr int UNKNOWN_VERSION = 99;
     const Java version = createObject("GenericStringWrapper");
     EXPECT_EQ(callNative("JniGetVersion", {VERSION_CNA_SERVICE, version}), RM_STATUS_ERROR_NOT_SUPPORTED);

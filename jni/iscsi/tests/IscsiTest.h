@@ -21,12 +21,12 @@ class IscsiTest : public LoadedJavaTest {
 protected:
     explicit IscsiTest(const std::string& network) : agent(resetConvergedAgent(network)) {}
 
-    // These natives return such a code if a Java class or method does not exist, if Java throws an exception, or if a
-    // required attribute is missing.
+    // The tested natives return one of these codes if a Java class or method does not exist, if Java throws an
+    // exception, or if a required attribute is missing.
     static constexpr int BRIDGE_NO_CLASS = 1000, BRIDGE_NO_METHOD = 1001, BRIDGE_EXCEPTION = 1002,
                          BRIDGE_NO_ATTRIBUTE = 1004;
 
-    // Calls a native for the iSCSI function. `arguments` are those after the host and the function.
+    // Calls a native for the iSCSI function. `arguments` follow the first two arguments, the host and the function.
     Java callForFunction(const std::string& name, const JavaList& arguments = {}) const
     {
         JavaList all = {host, createObject("Mac", {ISCSI_FUNCTION})};

@@ -120,7 +120,8 @@ TEST_F(IscsiPort, DisablesAndEnablesPort)
     EXPECT_EQ(read("JniGetPortState", "PortState").lastArguments("setPortEnabled"), JavaList{false})
         << "this native always reports a disabled port";
 
-    // The port can also be identified by a Java Wwn. Java receives what makes the change take effect, here 5.
+    // The port can also be identified by a Java object of the class Wwn. The reply contains PARAM_AFTER_RESET (5): the
+    // change takes effect after a reset of the port. Java receives this number.
     agent.sendOrder(formatAcceptOrder("431", "00000000 00000000 00000005"));
     const Java state = createObject("PortState");
     EXPECT_EQ(callNative("JniSetPortState", {host, createObject("Wwn", {ISCSI_FUNCTION}), state}), RM_STATUS_OK);

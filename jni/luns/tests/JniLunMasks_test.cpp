@@ -96,7 +96,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
     EXPECT_EQ(readMasks(SELECT_IN_EFFECT), "mm-mmm");
 
-    // Invalid changes
+    // Invalid changes are refused.
     constexpr int UNKNOWN_LEVEL = 7, UNKNOWN_LUN = 255;
     EXPECT_EQ(setMask(STORED, WHOLE_PORT, 0, false), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(setMask(STORED, WHOLE_TARGET, 0, false), RM_STATUS_ERROR_INVALID_ARG);

@@ -73,7 +73,7 @@ TEST_F(LunPriorities, RequestsForVirtualPortContainItsName)
 {
     selectPort(false, {ADD_VIRTUAL_PORT});
 
-    // A change
+    // When a setting is changed, the debug output contains the name of the virtual port.
     callNative("JniSetJniDebugMode", {1});
     testing::internal::CaptureStdout();
     EXPECT_EQ(callNative("JniSetLunOASInfo", {host, portName, VIRTUAL_PORT, largeTarget, 2, ON, 9}), RM_STATUS_OK);
@@ -83,7 +83,7 @@ TEST_F(LunPriorities, RequestsForVirtualPortContainItsName)
     callNative("JniSetJniDebugMode", {0});
     EXPECT_EQ(readVirtualPortLunList(largeTarget)[2]["framePriority"], 9);
 
-    // A list of LUNs. The request for their OAS settings is the fourth one.
+    // When a list of LUNs is read, the fourth request reads their OAS settings.
     agent->sendOrder("normal");
     readVirtualPortLunList(VIRTUAL_PORT_TARGET);
     const std::string initiator(std::begin(VIRTUAL_PORT.wwn), std::end(VIRTUAL_PORT.wwn));

@@ -58,7 +58,7 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
               (JavaList{"SIMDISK ", "Virtual Port Own", "1.0 ", 3999999999, 512, "Unavailable"}));
     EXPECT_EQ(readVirtualPortLun(target, virtualPortLuns[1]), RM_STATUS_ERROR_LINK_UNAVAILABLE);
 
-    // A LUN that does not reply is reported as a disk. Here this is the changer.
+    // If the changer does not reply to the inquiry, it is reported as a disk.
     failThirdInquiry();
     EXPECT_THAT(collectNumbers(readLunList(target), "lunType"), ElementsAre(DISK, TAPE, DISK, CONTROLLER, DISK, DISK));
 }

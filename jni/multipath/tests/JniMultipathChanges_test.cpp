@@ -228,8 +228,9 @@ TEST_F(Changes, InvalidPathsDoNotChange)
     EXPECT_EQ(readPlaces(), "Pxxfffffffff");
 }
 
-// Odd values switch an option on, and even values switch it off. The value 1 also switches off two of the options 3, 4
-// and 5, if it switches the third one on.
+// An option is switched on by an odd value, and switched off by an even value. The options 3, 4 and 5 have an
+// additional rule: if one of them is set to 1, the other two are switched off. Other odd values do not have this
+// effect.
 TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
 {
     prepareHost();
@@ -296,7 +297,7 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     expectedSet.slots[7].slotInUse = 1;
     EXPECT_EQ(bytesOf(readControlOfLastRoute().set), bytesOf(expectedSet));
 
-    // Other types
+    // The control type can also be changed to types that are not a set of paths.
     constexpr uint32_t OTHER_TYPE = 3;
     EXPECT_EQ(setControl(CONTROL_TYPE, OTHER_TYPE), RM_STATUS_OK);
     EXPECT_EQ(readControlOfLastRoute().controlType, OTHER_TYPE);

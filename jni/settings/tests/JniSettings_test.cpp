@@ -197,7 +197,7 @@ TEST_F(FrontEndSettings, IgnoresLinkOrPipeInPlaceOfCredentials)
     constexpr uid_t NOBODY = 65534;
     const Java defaults = readCredentials();
 
-    // A link of another user, which leads to a file that only root can read
+    // The file is a link of another user, which leads to a file that only root can read. The link must not be followed.
     replaceFile("/tmp/private", "username:root-only\n", 0600);
     ASSERT_EQ(symlink("/tmp/private", CREDENTIALS_FILE), 0);
     ASSERT_EQ(lchown(CREDENTIALS_FILE, NOBODY, NOBODY), 0);
@@ -206,7 +206,7 @@ TEST_F(FrontEndSettings, IgnoresLinkOrPipeInPlaceOfCredentials)
               RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(readContent("/tmp/private"), "username:root-only\n");
 
-    // A pipe, which would block a reader
+    // The file is a pipe. A native that opened the pipe for reading would wait forever.
     unlink(CREDENTIALS_FILE);
     ASSERT_EQ(mkfifo(CREDENTIALS_FILE, 0660), 0);
     EXPECT_EQ(readCredentials(), defaults);

@@ -195,7 +195,7 @@ TEST_F(JniSupport, ReadsInvalidUtf8AsLatin1)
 TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
 {
     const jint code = run([](NativeJava& java) {
-        // Names
+        // Names are the same after a conversion to Java and back.
         EXPECT_EQ(java.wwn(java.make<Wwn>(NAME)), NAME);
         EXPECT_EQ(java.mac(java.make<Mac>(NAME)), NAME);
         EXPECT_EQ(java.name(jbyteArray(java.make<ByteArray>(NAME))), NAME);
@@ -211,12 +211,12 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
         java.setIpAddress(addressObject, address);
         EXPECT_EQ(java.ipAddress(addressObject).address[5], 6);
 
-        // A number in a GenericInt
+        // A GenericInt stores a number.
         const IntHolder number = java.intHolder(java.lookUpClass("GenericInt").constructor<>()());
         number.set(7u);
         EXPECT_EQ(number.get(), 7);
 
-        // An int[] in an int[][]
+        // An int[] can be an element of an int[][].
         const uint32_t words[] = {1, 0xFFFFFFFF};
         const jobjectArray rows = java.lookUpClass("[I").newArray(2);
         java.setElement(rows, 1, java.make<IntArray>(words));
@@ -242,7 +242,7 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
         EXPECT_EQ(lastIndex, 2999);
         EXPECT_EQ(java.wwn(list.at(0)).wwn[1], 1) << "the class Wwn must be found again after the loop";
 
-        // A loop without a list
+        // runInScope() releases the references of a loop that has no list.
         const auto setLength = java.method<void(jint)>(BUILDER, "setLength");
         const auto replace = java.method<Builder(jint, jint, String)>(BUILDER, "replace");
         const jobject builder = createBuilder(java);

@@ -154,7 +154,7 @@ bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
         return true;
     if (uint32_t(topology) > TOPOLOGY_POINT_TO_POINT)
         return false;
-    // The speeds of these ports are not checked here.
+    // If the port supports a forced link speed, every speed is accepted.
     uint8_t canForceSpeed = 0;
     if (getForcedLinkSpeedSupport(port, &canForceSpeed) == RM_STATUS_OK && canForceSpeed)
         return true;

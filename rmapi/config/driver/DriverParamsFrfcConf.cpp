@@ -137,7 +137,7 @@ RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
         return status;
     const std::string name = formatConfParamName(param.record);
     const std::string instanceOption = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
-    bool useHex = false;  // if the value for all ports is hexadecimal
+    bool useHex = false;  // true if the file contains the value for all ports as a hexadecimal number
     return changeFrfcConf([&](const std::string& option, std::string& line) {
         if (option == "frfc_" + name)
             useHex = isHex(line);

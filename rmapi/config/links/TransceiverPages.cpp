@@ -17,13 +17,13 @@ struct VendorArea {
     uint8_t companyId;
 };
 
-// Offsets in the pages
+// Says where the pages contain each value. Members without a comment are offsets.
 struct Layout {
     uint8_t identifiers;  // three bytes: identifier, extended identifier, connector
     uint8_t wavelength;
-    uint8_t unitsPerNanometre;  // no offset, but the unit of the wavelength
-    uint8_t monitoring;         // a byte of page A0; its monitoringBit is set if the module has diagnostics
-    uint8_t monitoringBit;
+    uint8_t unitsPerNanometre;  // 20 means that the wavelength is stored in units of 1/20 nm
+    uint8_t monitoring;         // offset in page A0 of the byte that contains monitoringBit
+    uint8_t monitoringBit;      // a mask; the bit is set if the transceiver supports diagnostics
     uint8_t temperature, voltage, bias, rxPower;
     VendorArea vendor;
 };

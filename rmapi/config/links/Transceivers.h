@@ -17,9 +17,12 @@ RM_API RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_
 // Reads the pages of a converged adapter's transceiver from the management service.
 RM_API RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 
-// These functions convert the numbers in the pages to the byte order of the host. _Normal is for older adapters, which
-// also reverse the bytes of each 32-bit word. _Tamrel is for an SFP whose pages have their original byte order, and
-// _Qsfp for such a QSFP. A page is not converted if its parameter a0Failed or a2Failed is not 0.
+// These functions convert the numbers in the pages to the byte order of the host:
+// - _Tamrel converts the pages of an SFP.
+// - _Qsfp converts the page of a QSFP.
+// - _Normal converts the pages of an SFP that were read by an older adapter. Such an adapter has reversed the bytes of
+//   each 32-bit word, so the function first restores their order.
+// A page is not converted if its parameter a0Failed or a2Failed is not 0.
 RM_API void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2);
 RM_API void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2);
 RM_API void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0);

@@ -54,8 +54,8 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
     return record.getNextNamesFailure();
 }
 
-// Sets `found` if the port would start with other names than the ones that were just written to flash. Returns why the
-// names could not be read, or RM_STATUS_OK. Does not check SLI-3 adapters: until they restart, they can report the
+// Sets `found` if the port would start with different names than the ones that were just written to flash. Returns why
+// the names could not be read, or RM_STATUS_OK. Does not check SLI-3 adapters: until they restart, they can report the
 // current names instead, and clearing their volatile names restarts them.
 RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
 {
@@ -95,7 +95,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
     return {convertWwnStatus(failed)};
 }
 
-// Makes the change that is queued in the record. `before` is a copy of the record.
+// Makes the change that is queued in the record. `before` is a copy of the record, which can be read without m_Lock.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRizWWN& before)
 {
     const int board = int(before.m_Board);

@@ -46,7 +46,7 @@ void CRizWWN::clearPending()
 // adapter has reported that it will start with its non-volatile names, and this process did not know of a pending
 // change.
 //
-// In visitFields cases, no change is pending if the resulting names are the current names.
+// In all cases, no change is pending if the resulting names are the current names.
 void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;

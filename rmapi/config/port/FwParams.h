@@ -33,7 +33,7 @@ RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param);
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count);
 
 // These functions copy records from or to a message for a remote host. SwapFwParams() also reverses the byte order of
-// the numbers. Both do not change the field `status` of the destination.
+// the numbers. Neither function changes the field `status` of the destination.
 void SwapFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 void CopyFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 

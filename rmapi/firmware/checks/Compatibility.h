@@ -26,13 +26,15 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
 uint32_t CheckDWCImageType(int family, int id, char oemFlag);
 uint32_t CheckBWCImageType(int family, int id);
 uint32_t CheckFWCImageType(int family, int id);
-// id points to the first word of a program id, in little-endian order. Null gives RM_STATUS_ERROR_INVALID_ARG.
+// `id` points to the first word of a program id, in little-endian order. If `id` is null, these functions return
+// RM_STATUS_ERROR_INVALID_ARG.
 uint32_t CheckFuncFwPrg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckBootBiosPrg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli1Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli2Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli3Prg(int family, const uint8_t* id, char oemFlag);
-// Calls the function above that belongs to the type of the program. Returns IMAGE_UNKNOWN_PROGRAM if there is no such function.
+// Calls the function above that belongs to the type of the program. Returns IMAGE_UNKNOWN_PROGRAM if there is no such
+// function.
 uint32_t checkProgramByTable(int family, const ProgramId& id, char oemFlag);
 
 // ---- Checks of files. Before the call, *fVerified is the OEM flag. After the call, it is the ListVerdict of the last

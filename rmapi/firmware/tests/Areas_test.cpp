@@ -53,7 +53,7 @@ TEST_F(Areas, ChainUpdatesAllImagesOfEachFamily)
 
 TEST_F(Areas, SingleProgramIsWrittenBesideTheOldOnes)
 {
-    // Firmware
+    // The adapter runs the new firmware, and keeps the old program in its flash.
     ASSERT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(0xF100, Firmware)), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(pellix, FirmwareVersion), "3.21a5");
     EXPECT_EQ(readAttribute(pellix, Sli2FwName), "2.02a2");
@@ -407,7 +407,7 @@ TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
     EXPECT_EQ(downloadFirmware(pellix, "a.bwc", tiny), RM_STATUS_ERROR);
     EXPECT_EQ(countFlashChanges(pellix), 0u);
 
-    // A single program with a wrong checksum
+    // A single program with a wrong checksum is refused.
     std::string program = createPrgImage(0xF180, Firmware, SIGNED_RELEASE);
     ++program[100];
     EXPECT_EQ(downloadFirmware(quenor, "a.prg", program), RM_STATUS_ERROR);

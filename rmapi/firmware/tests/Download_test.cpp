@@ -88,8 +88,8 @@ TEST_F(Download, HostMustBeRestartedIfTheResetDoesNotActivateTheFirmware)
     // The reset reports success, but the adapter has not restarted.
     sim::injectFault({.board = newer->board, .call = "KDL_ResetAdapter"});
     EXPECT_EQ(downloadFirmware(newer, "new.grp", grp), RM_STATUS_ERROR_REBOOT_REQUIRED);
-    // The reset reports a failure, but the adapter has restarted. It is ready at once, since the library does not wait
-    // after a failure.
+    // The reset reports a failure, but the adapter has restarted. After a failure, the library does not wait for the
+    // adapter, so the simulated restart must take no time.
     newer.changeSetting("restart-ms", "0");
     sim::injectFault({.board = newer->board, .call = "KDL_ResetAdapter", .result = 1, .takesEffect = true});
     EXPECT_EQ(downloadFirmware(newer, "new.grp", grp), RM_STATUS_OK);
@@ -454,7 +454,7 @@ TEST_F(Download, SystemLogContainsOldAndNewVersions)
     ASSERT_EQ(downloadFirmware(older, "new.dwc", image::createDwcImage(0xF100, NEW_RELEASE)), RM_STATUS_OK);
     EXPECT_EQ(takeLines(log), "");
 
-    // A failed download
+    // The log contains the reason why a download failed.
     ASSERT_EQ(downloadFirmware(older, "a\\b.prg", createPrgImage(0xFE00, BootBios)), RM_STATUS_ERROR_INCOMP_IMAGE);
     EXPECT_EQ(takeLines(log),
               "3 Attempt to update active bootcode 6.13b2 on adapter " + name +

@@ -121,8 +121,8 @@ RM_API void PackData32(uint8_t** position, uint32_t value);
 RM_API uint16_t UnpackData16(const uint8_t** position);
 RM_API uint32_t UnpackData32(const uint8_t** position);
 
-// Write a record into a buffer, or read it from there. A comment gives the packed size of each record. The functions
-// that return a pointer return the position behind the packed record.
+// These functions write a record into a buffer, or read a record from a buffer. The comment behind a function says how
+// many bytes the record occupies in the buffer. Functions with a result return the position behind these bytes.
 RM_API void PackAddlCeeParams(const RM_CEE_ADDL_PARAMS* record, uint8_t* wire);  // 12 bytes
 RM_API void UnpackAddlCeeParams(const uint8_t* wire, RM_CEE_ADDL_PARAMS* record);
 RM_API uint8_t* PackEtsPg(const RM_ETS_PG* record, uint8_t* wire);  // 20 bytes

@@ -78,8 +78,8 @@ protected:
         ASSERT_EQ(CRM_SetBootParamsX86(adapter->board, &x86), RM_STATUS_OK);
     }
 
-    // Repeats a write, and lets another call fail each time. Each piece must then have its new content. Its old content
-    // is allowed only if the write reported a failure.
+    // Repeats a write. Each time, a different call fails. After the write, each piece must have its new content. The
+    // old content is allowed only if the write reported a failure.
     void testWriteWithFailures(const std::string& description, const std::function<RM_STATUS()>& write,
                                bool isLasting = false, const sim::AdapterCalls::Failure& failure = createFault)
     {
@@ -109,7 +109,7 @@ protected:
                                       .isLasting = isLasting});
     }
 
-    // Repeats a read, and lets another call fail each time. The read must return the right settings or a failure.
+    // Repeats a read. Each time, a different call fails. The read must return the right settings or a failure.
     template <typename Record>
     void testReadWithFailures(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*))
     {
@@ -152,7 +152,7 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     if (*GetParam().missingRegions)
         return;
 
-    // Write the other settings, and the defaults. Here, one call fails.
+    // Write the other kinds of settings, and then the defaults of each kind. One call fails during each write.
     testWriteWithFailures("OpenBoot", [&] { return RM_SetBootParamsOB(LOCAL_HOST, name, &ob); });
     testWriteWithFailures("EFI", [&] { return CRM_SetBootParamsEFI_V2(adapter->board, &v2); });
     testWriteWithFailures("x86 defaults", [&] { return RM_SetBootParamsX86(LOCAL_HOST, name, nullptr); });

@@ -108,7 +108,7 @@ TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
         EXPECT_EQ(std::pair(flags(), size), std::pair(UNCHANGED_FLAGS, 0u));
     }
 
-    // Other failures
+    // Each of the following failures has a status of its own.
     EXPECT_EQ(read(port(0xE300), RECORD_SIZE - 1), RM_STATUS_ERROR_SMALL_BUFFER);
     EXPECT_EQ(flags(), UNCHANGED_FLAGS);
     EXPECT_EQ(read(port(0xE260)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);

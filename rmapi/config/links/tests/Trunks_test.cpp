@@ -82,7 +82,7 @@ protected:
 
 TEST_F(Trunks, ModeTakesEffectAfterReset)
 {
-    // An adapter with two ports and four links
+    // The adapter has two ports and four links.
     first.changeSetting("port-names", "3210");
     second.changeSetting("port-names", "3210");
     const struct {
@@ -133,7 +133,7 @@ TEST_F(Trunks, InvalidCombinationOfLinksIsError)
 
 TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
 {
-    // Setting the mode. The other adapter is busy.
+    // Set the mode, and let a different call fail each time. The other adapter is busy, which must not matter.
     const HBA_NAME name = wwpnOf(first);
     const AdapterLock held(port(0xF500)->board);
     sim::testWithEachCallFailing({.operation = [&] { return RM_SetTrunkMode(LOCAL_HOST, name, TRUNK_FOUR_LINKS); },
@@ -143,7 +143,7 @@ TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
                                                     outcome.status ? RM_STATUS_OK : RM_STATUS_ERROR_TRUNKING_SAME_MODE);
                                       }});
 
-    // Reading the trunks
+    // Read the trunks, and let a different call fail each time.
     sim::reboot(false);
     first.changeSetting("port-names", "3210");
     const std::string correctText = describeTrunks(LOCAL_HOST, name);
@@ -175,7 +175,7 @@ TEST_F(Trunks, FailureDoesNotLookLikeMissingSupport)
 
 TEST_F(Trunks, ReadsTransceiverOfEachLane)
 {
-    // No trunk
+    // The port does not belong to a trunk yet.
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), lanes), RM_STATUS_ERROR_INVALID_ARG);
 
     // The trunk of the second port consists of the lanes 2 and 3. A failure must not lead to the lanes of the first
@@ -212,7 +212,7 @@ TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
 
 TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
 {
-    // A transceiver
+    // Both hosts report the same data of a transceiver.
     RM_SFF_DATA local{}, remote{};
     ASSERT_EQ(RM_GetSffData(LOCAL_HOST, wwpnOf(first), &local, &size), RM_STATUS_OK);
     ASSERT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, &remote, &size), RM_STATUS_OK);
@@ -220,15 +220,15 @@ TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
     EXPECT_EQ(hexText(remote.pageA2, 167), hexText(local.pageA2, 167));
     EXPECT_EQ(hexText(&remote.summary, 78), hexText(&local.summary, 78));
 
-    // The part of the flash
+    // The flash part of a remote adapter can be read only with the internal function RRM_GetFlashPart().
     int32_t localPart = 0, part = 0;
     EXPECT_EQ(RM_GetFlashPart(LOCAL_HOST, wwpnOf(first), &localPart), RM_STATUS_OK);
     EXPECT_EQ(RM_GetFlashPart(agent.host(), REMOTE_PORT, &part), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RRM_GetFlashPart(agent.host(), REMOTE_PORT, &part), RM_STATUS_OK);
     EXPECT_EQ(part, localPart);
 
-    // A trunk. The reply has only one byte for the status, so RM_STATUS_ERROR_TRUNKING_SAME_MODE (870) becomes
-    // RM_STATUS_ERROR.
+    // A trunk can be set up on the remote host. The reply has only one byte for the status, so
+    // RM_STATUS_ERROR_TRUNKING_SAME_MODE (870) becomes RM_STATUS_ERROR.
     ASSERT_EQ(RM_SetTrunkMode(agent.host(), REMOTE_PORT, TRUNK_FOUR_LINKS), RM_STATUS_OK);
     EXPECT_EQ(RM_SetTrunkMode(agent.host(), REMOTE_PORT, TRUNK_FOUR_LINKS), RM_STATUS_ERROR);
     ASSERT_EQ(RM_ResetHBA(agent.host(), REMOTE_PORT), RM_STATUS_OK);

@@ -38,12 +38,12 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
     EXPECT_EQ(wwpn, REMOTE_PORT);
     EXPECT_EQ(status, RM_WWN_STATUS_CURRENT_NON_VOLATILE);
 
-    // A refusal
+    // The remote host refuses the factory names as volatile names.
     EXPECT_EQ(RM_ChangeWWN(agent.host(), REMOTE_PORT, wwpn, wwnn, WWN_CHANGE_VOLATILE, &status),
               RM_STATUS_ERROR_WWN_NOT_SUPPORTED);
     EXPECT_EQ(status, RM_WWN_STATUS_SAME_AS_FACTORY) << "the reason must be reported as well";
 
-    // A change
+    // New names are accepted, and are pending until the remote host restarts.
     EXPECT_EQ(retryUntilDone([&] {
                   return RM_ChangeWWN(agent.host(), REMOTE_PORT, NEW_WWPN, NEW_WWNN, WWN_CHANGE_NON_VOLATILE, &status);
               }),
@@ -76,7 +76,7 @@ TEST_F(RemoteNames, AreUnchangedAfterFailure)
         EXPECT_EQ(read(WWN_READ_CURRENT), result) << order;
     }
 
-    // No reply
+    // The remote host does not reply.
     agent.stop();
     EXPECT_EQ(read(WWN_READ_CURRENT), RM_STATUS_ERROR);
     EXPECT_EQ(std::pair(wwpn, status), std::pair(HBA_NAME{}, UNCHANGED));

@@ -36,7 +36,7 @@ TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
 {
     constexpr uint32_t NON_VOLATILE_ONLY = WWN_CAN_CHANGE | WWN_NEEDS_REBOOT;
 
-    // A change is written to the data file.
+    // The data file does not exist before the first change. Afterwards it contains this change.
     runInNewProcess([&] {
         uint32_t value = 0;
         EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(first), &value), RM_STATUS_OK);

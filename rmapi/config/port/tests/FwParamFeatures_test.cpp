@@ -146,14 +146,14 @@ TEST_F(FwParamFeatures, OnlySettersNeedSemaphore)
     AdapterLock otherUser(adapter->board);
     ASSERT_TRUE(otherUser);
 
-    // Setters
+    // Setters fail, because another user holds the semaphore.
     EXPECT_EQ(CRM_SetFecEnable(name, 0), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(CRM_SetFwParamFaPwwn(name, 1), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(CRM_SetFwParamDynamicDPort(name, 1), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(CRM_SetFwParamTopology(name, 2), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(setCongestion("CGN-BS", 7), RM_STATUS_ERROR_HBA_BUSY);
 
-    // Getters
+    // Getters do not need the semaphore.
     uint8_t fec = 0, assigned = 9, dynamic = 9, topology = 9;
     EXPECT_EQ(CRM_GetFecEnable(name, &fec), RM_STATUS_OK);
     EXPECT_EQ(CRM_GetFwParamFaPwwn(name, &assigned), RM_STATUS_OK);
@@ -174,7 +174,7 @@ TEST_F(FwParamFeatures, ReadsCongestionStatistics)
     EXPECT_EQ(statistics[CN], 11u);
     EXPECT_EQ(statistics[DN], 14u);
 
-    // A buffer that is too small
+    // If the buffer is too small, the function reports the necessary size.
     size = CONGESTION_STATISTICS_SIZE - 1;
     EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(size, CONGESTION_STATISTICS_SIZE);
@@ -183,7 +183,7 @@ TEST_F(FwParamFeatures, ReadsCongestionStatistics)
     adapter.changeSetting("congestion-version", "2");
     EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_NO_CONGESTION_STATISTICS);
 
-    // Failures of the driver
+    // Each failure of the driver is converted to a status code.
     constexpr struct {
         int driverResult;
         RM_STATUS expectedStatus;

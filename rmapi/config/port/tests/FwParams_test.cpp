@@ -258,14 +258,14 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
 
 TEST_F(FwParams, ReportsNecessaryCountAndSingleParam)
 {
-    // A list that is too small
+    // If the list is too small, the function reports the necessary number of entries.
     const sim::Port& adapter = port(0xF400);
     RM_FwParam params[FW_PARAM_COUNT];
     uint32_t count = FW_PARAM_COUNT - 1;
     EXPECT_EQ(GetFwParams(wwpnOf(adapter), params, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(count, uint32_t(FW_PARAM_COUNT));
 
-    // One parameter, by the beginning of its name
+    // A parameter is found by the beginning of its name, but only in capital letters.
     set(adapter, "FA-PWWN", 1);
     uint8_t value = 0;
     EXPECT_EQ(FwEpts_IsFwParamEnabled(wwpnOf(adapter), "FA", &value), RM_STATUS_OK);

@@ -52,7 +52,7 @@ TEST_F(LinkSettings, ReportsLinkThatIsKeptDown)
     EXPECT_EQ(CRM_GetPersistLinkDownCfg(adapter->board, &held), RM_STATUS_OK);
     EXPECT_EQ(held, 1);
 
-    // Failures of the driver
+    // Each failure of the driver is converted to a status code.
     constexpr struct {
         int driverResult;
         RM_STATUS expectedStatus;

@@ -88,7 +88,7 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
         }
     }
 
-    // Read the attributes. Each byte of the simulated driver's record has another value, so this shows where it is
+    // Read the attributes. Each byte of the simulated driver's record has a different value, so this shows where it is
     // copied to.
     record = {.version = 1};
     ASSERT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_OK);
@@ -117,7 +117,7 @@ TEST_F(VirtualPorts, ListTargetsWithoutAddressesOfFabric)
     EXPECT_EQ(tooSmall->count, 6u);
     EXPECT_EQ(tooSmall->entries[2].FcId, second.fcId);
 
-    // A list that is large enough
+    // A list that is large enough does not contain the two addresses of the fabric.
     ASSERT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), all.get()), RM_STATUS_OK);
     ASSERT_EQ(all->count, 4u);
     const RM_FcpScsiEntry& last = all->entries[3];
@@ -265,12 +265,12 @@ TEST_F(VirtualPorts, ExistOnlyAfterSuccess)
 {
     const auto exists = [&] { return listVirtualPorts(LOCAL_HOST, name).size() == 1; };
 
-    // Creating a virtual port
+    // A new virtual port must exist if its creation reports success, and must not exist after a failure.
     sim::testWithEachCallFailing(
         {.operation = [&] { return create(1); },
          .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(outcome.status == RM_STATUS_OK, exists()); }});
 
-    // Removing a virtual port
+    // After a failed removal, the virtual port must still exist. After a successful removal, it must be gone.
     sim::testWithEachCallFailing(
         {.prepare = [&] { store().reset(), create(1); },
          .operation = [&] { return RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)); },

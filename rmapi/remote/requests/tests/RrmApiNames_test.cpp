@@ -20,7 +20,7 @@ protected:
 
 TEST_F(RemoteCapabilities, ReadsTheFeaturesOfAPort)
 {
-    // Single features
+    // Each feature is read with a separate request.
     uint32_t isG6 = 9, isZevude = 9;
     EXPECT_EQ(readFeature(FEATURE_DIREZOV_G6, isG6), RM_STATUS_OK);
     EXPECT_EQ(readFeature(FEATURE_ZEVUDE, isZevude), RM_STATUS_OK);

@@ -186,7 +186,7 @@ TEST_F(RemoteParams, ReturnsWhyAFirmwareParameterWasNotSet)
     RM_FwParam param{.activation = 77};
     EXPECT_GE(RRM_SetFwParam(host, PORT, &param), RM_STATUS_ERROR_HOST_UNREACHABLE);
 
-    // Not supported for remote hosts
+    // The statistics of congestion management cannot be read from remote hosts.
     uint32_t size = 48;
     EXPECT_EQ(RRM_GetCongestStats(host, PORT, nullptr, &size, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
 }

@@ -62,7 +62,7 @@ TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
     const auto discovery = [&] { return RRM_StartDiscoveryDaemon(host, 0); };
     const struct {
         std::function<RM_STATUS()> call;
-        const char* refusal;  // opcode, reason, explanation, vendor byte, and a word at a position of the reply
+        const char* refusal;  // arguments of the order "refuse", see simulation/testagent/Orders.h
         RM_STATUS status;
     } rows[] = {
         {reset, "124 ff 5 10", RM_STATUS_ERROR_WWN_FORMAT},

@@ -102,7 +102,7 @@ TEST_F(RemoteVirtualPorts, ListsTargetsInPages)
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(few.count(), 64u);
 
-    // An unknown virtual port, and a null pointer
+    // An unknown virtual port and a null pointer are refused.
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, PORT, few.list()), RM_STATUS_ERROR_VIRTUAL_WWPN);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 }

@@ -123,7 +123,7 @@ TEST_F(ManagedDcb, ReadsForwardersAndFipParametersFromReplies)
     connections->numberOfEntries = 0;
     EXPECT_EQ(RM_CNA_FCOE_SetFCFConnectList(host, FCOE_FUNCTION, connections), RM_STATUS_ERROR_NO_FCF_ENTRY);
 
-    // The FIP parameters
+    // Read the FIP parameters, and write them back.
     RM_FCOE_FIP_PARAMS fip{};
     agent.sendOrder(formatAcceptOrder("40b", "000000c9 01000000 0efc0201 03040000"));
     ASSERT_EQ(RM_CNA_FCOE_GetFIPParams(host, FCOE_FUNCTION, &fip), RM_STATUS_OK);

@@ -71,9 +71,9 @@ TEST_F(RemoteIscsi, ChecksTheCountsOfAReply)
          .status = RM_STATUS_ERROR_BAD_DATA,
          .count = 0},
         {.payload = "000000c9 00000001 00000000", .status = RM_STATUS_ERROR_BAD_DATA, .count = 0},
-        // An empty page that announces more
+        // An empty page that announces more pages
         {.payload = "000000c9 00000002 00000001 00000000 00000000", .status = RM_STATUS_OK, .count = 0},
-        // More entries than fit
+        // More entries than the list can contain
         {.payload = "000000c9 00000001 00000000 00000003 00000000" + target + target + target,
          .status = RM_STATUS_OK,
          .count = 2},

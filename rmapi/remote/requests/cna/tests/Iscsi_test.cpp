@@ -138,14 +138,14 @@ TEST_F(ManagedIscsi, ReadsBackSettingsOfTargetsAndPortals)
     EXPECT_EQ(portals->entries[1].group_tag, 14);
     EXPECT_EQ(portals->max_entries, 64u);
 
-    // The properties of the target
+    // The properties of a target can be changed and read back.
     _RM_ISCSI_TARGET_INFO target{.ETO = 300};
     ASSERT_EQ(RM_iSCSI_SetTargetProperties(host, FUNCTION, VAULT_TARGET, &target), RM_STATUS_OK);
     target = {};
     ASSERT_EQ(RM_iSCSI_GetTargetProperties(host, FUNCTION, VAULT_TARGET, &target), RM_STATUS_OK);
     EXPECT_THAT((std::vector<int>{target.ETO, target.ETO_max, target.num_portals}), ElementsAre(300, 3600, 2));
 
-    // The properties of a portal
+    // The properties of a portal can be changed and read back.
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS properties{known, wanted, MUTUAL, 0x102}, read{};
     ASSERT_EQ(RM_iSCSI_SetSendTargetPortalProperties(host, FUNCTION, &known, &properties), RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &known, &read), RM_STATUS_OK);
@@ -298,7 +298,7 @@ TEST_F(ManagedIscsi, APortWithoutIpv6ClearsIpv6AvailableInAReusedRecord)
 
 TEST_F(ManagedIscsi, ReadsBackTablesServersAndLimits)
 {
-    // The ARP table
+    // An entry of the ARP table can be added, read and deleted.
     const _RM_ARP_TABLE_ENTRY neighbour{parseIp("192.168.20.77"), {{6, 5, 4, 3, 2, 1}}};
     const SizedList<_RM_ARP_TABLE> neighbours(3);
     ASSERT_EQ(RM_Ini_AddARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_OK);
@@ -307,7 +307,7 @@ TEST_F(ManagedIscsi, ReadsBackTablesServersAndLimits)
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_OK);
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_ERROR_NO_ENTITY);
 
-    // The routing table
+    // An entry of the routing table can be added, read and deleted.
     const _RM_ROUTE_TABLE_ENTRY route{
         1, {0xFD, 0x30}, {0xFF, 0xFF}, {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2}};
     const SizedList<_RM_ROUTE_TABLE> routes(2);
@@ -318,7 +318,7 @@ TEST_F(ManagedIscsi, ReadsBackTablesServersAndLimits)
     ASSERT_EQ(RM_Ini_GetRouteTable(host, FUNCTION, routes), RM_STATUS_OK);
     EXPECT_EQ(routes->num_entries, 1u);
 
-    // The iSNS servers
+    // iSNS servers can be added, discovered and removed.
     const RM_IP_INFO known = parseIp("192.168.20.8", 3205), added = parseIp("fd20::8", 3207);
     uint8_t state = 0;
     EXPECT_EQ(RM_iSCSI_AddiSNSServer(host, FUNCTION, &added), RM_STATUS_OK);

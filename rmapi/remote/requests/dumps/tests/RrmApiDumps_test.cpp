@@ -119,7 +119,7 @@ TEST_F(DumpRequests, CreatesDumpsOnARemoteHostAndCopiesThem)
 {
     start("", "second_host.scn");
 
-    // The settings of the dump directory
+    // The number of dumps that the remote host keeps can be changed, but not its dump directory.
     int32_t count = 0;
     uint8_t state = 0, level = 0;
     char directory[256];

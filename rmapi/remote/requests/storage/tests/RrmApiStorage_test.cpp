@@ -397,7 +397,8 @@ TEST_F(RemoteStorage, ContinuesBehindAShortChunk)
     agent.sendOrder("after 190 1");
     EXPECT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_ERROR_BAD_DATA);
 
-    // The second chunk contains 10 bytes, of which the first 8 are complete words. The third request continues there.
+    // The second chunk contains 10 bytes, but only the first 8 bytes are complete words. So the third request begins
+    // behind these 8 bytes.
     agent.sendOrder("normal");
     agent.sendOrder(formatAcceptOrder("190", "00000000 00002390" + zeros(10)));
     agent.sendOrder("after 190 1");
