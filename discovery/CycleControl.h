@@ -33,7 +33,7 @@ public:
     // Stops the running cycle, and waits for its end. Returns false if the cycle is still running after `limit`.
     bool StopCycle(std::optional<std::chrono::seconds> limit);
     bool WaitUntilIdle();     // waits until no cycle is running; returns false after FinishAfterCycle()
-    void FinishAfterCycle();  // no cycle begins after the running one, which must stop, too
+    void FinishAfterCycle();  // ends the running cycle, and prevents further cycles
     const std::atomic<bool>& GetFinishedFlag() const { return m_finished; }
 
 private:

@@ -92,6 +92,6 @@ int execDaemon(const char* argument)
 {
     const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     execl((tests.parent_path() / "bin" / DAEMON_NAME).c_str(), DAEMON_NAME, argument, nullptr);
-    constexpr int NOT_STARTED = 127;  // as a shell does
+    constexpr int NOT_STARTED = 127;  // the exit status of a shell that cannot start a program
     return NOT_STARTED;
 }

@@ -22,7 +22,7 @@ PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind
 
 // Whether a port supports congestion notification (QCN). Only some of the RoCE ports do.
 struct QcnSupport {
-    RM_STATUS status;  // of the last capability that has been read
+    RM_STATUS status;  // the result of reading the last capability
     bool isSupported;
 };
 QcnSupport readQcnSupport(const PortAddress& address);

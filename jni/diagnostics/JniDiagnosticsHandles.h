@@ -9,7 +9,7 @@
 struct StartedTest {
     HBA_NAME host, port;
     uint32_t handle;
-    bool isDPort = false;  // a link test
+    bool isDPort = false;  // true for a link test
 
     bool operator==(const StartedTest&) const = default;
 };

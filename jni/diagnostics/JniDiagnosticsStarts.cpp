@@ -83,7 +83,8 @@ bool isTrunked(HBA_NAME host, HBA_NAME port)
            requestWithRetries([&] { return RM_GetTrunkInfo(host, port, &trunk); }) && trunk.trunkMode != TRUNK_NONE;
 }
 
-// Reads which diagnostic calls the port supports. 0 if the port does not report a level.
+// Reads the diagnostic level of a port, which says which diagnostic calls the port supports. `level` becomes 0 if the
+// port does not report its level.
 RM_STATUS readDiagnosticLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)
 {
     AttributeBlock block(4096);

@@ -95,7 +95,7 @@ jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
         const auto setInfo = java.method<SetFip>("FcoeFipInfo", "SetFcoeFipInfo");
         const auto [host, port] = java.address(hostArg, portArg);
         RM_CHIP_FIP_PARAMS fip;
-        memset(&fip, 0, sizeof fip);  // clears both layouts
+        memset(&fip, 0, sizeof fip);  // clears the whole union of `on` and `off`
         fip.version = 1;
         if (const RM_STATUS failed = RM_GetFcoeFipParams(host, port, &fip))
             return failed;

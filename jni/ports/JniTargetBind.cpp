@@ -80,7 +80,7 @@ jint Java_RmApiJni_JniGetRangeValues(JNIEnv* env, jobject, jobject hostArg, jobj
 
 // Bits of the state that RM_AutoPBState() reads
 constexpr int32_t AUTO_STATE_ON = 0x3, AUTO_STATE_NOT_OFFERED = 0x4;
-// The same state, as Java receives and passes it
+// The numbers for this state in Java
 enum AutoBind : jint { AUTO_BIND_NOT_OFFERED = 0, AUTO_BIND_ON = 1, AUTO_BIND_OFF = 2 };
 
 jint Java_RmApiJni_JniGetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject portArg)

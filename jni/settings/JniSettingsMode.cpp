@@ -94,7 +94,7 @@ struct ManagementSettings {
     jint mode = 0;
     bool isReadOnly = false, isModifiable = false, isExcluded = false;
     jint port = 0;
-    std::string address;  // of the management host
+    std::string address;  // the address of the management host
 
     bool operator==(const ManagementSettings&) const = default;
 };

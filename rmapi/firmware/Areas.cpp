@@ -57,8 +57,8 @@ static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& 
 static uint32_t checkContents(const FitRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
 {
     const bool programs = image.header.zinit_br == FILE_TYPE_DWC;
-    // A robust download writes single programs, so only the other ways are limited by the size of the area. Data behind
-    // the area are not erased, and belong to another area.
+    // A robust download writes single programs, so the size of the whole image does not matter. Otherwise the image
+    // must fit into its area: the flash behind the area is not erased, and belongs to another area.
     if (!(programs && robust) && image.bodySize() > image.header.Area_Size)
         return IMAGE_INCOMPATIBLE;
     if (programs)

@@ -66,7 +66,7 @@ TEST_F(Pushes, ReportChangesOfCertainFieldsOnly)
         EXPECT_EQ(push(), std::vector<uint32_t>(row.isReported, HBALIST_INFO_CHANGED)) << row.field;
         EXPECT_THAT(push(), IsEmpty()) << row.field;
     }
-    // This push follows in the same second as the last one.
+    // The next push arrives in the same second as the last push.
     EXPECT_THAT(push({}), ElementsAre(HBALIST_UNDISCOVERED));
 }
 
@@ -78,10 +78,10 @@ TEST_F(Pushes, IdentifyVirtualPortsByTheirNames)
                       portWithTarget = vportBytes(3, 1), target = targetBytes("/dev/sda");
     EXPECT_THAT(push({port + portWithoutTarget + portWithTarget + target}), ElementsAre(HBALIST_ADDED));
 
-    // Another order is no change.
+    // If only the order of the virtual ports is different, no change is reported.
     EXPECT_THAT(push({port + portWithTarget + portWithoutTarget + target}), IsEmpty());
 
-    // A new virtual port in place of another one is a change.
+    // If a new virtual port replaces an old one, a change is reported.
     EXPECT_THAT(push({port + portWithTarget + vportBytes(4, 0) + target}), ElementsAre(HBALIST_VPORT_TARGETS_CHANGED));
 }
 

@@ -119,7 +119,7 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
     EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty());
     EXPECT_EQ(setHostRunning(true), rediscovered);
 
-    // A time of 3 seconds, which counts as 10 seconds.
+    // An expiration time of 3 seconds is too short, so 10 seconds are used instead.
     HBAList_SetUndiscoveredHbaExpirationTime(3);
     const auto start = std::chrono::steady_clock::now();
     agent.stop();
@@ -132,7 +132,7 @@ TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);
     EXPECT_EQ(setHostRunning(false), removed);
 
-    // A new time must also apply to ports that are already undiscovered.
+    // A new expiration time must also apply to ports that are already undiscovered.
     HBAList_SetUndiscoveredHbaExpirationTime(INT32_MAX);
     EXPECT_EQ(setHostRunning(true), added);
     EXPECT_EQ(setHostRunning(false), undiscovered);

@@ -84,7 +84,7 @@ TEST_F(ForkedClient, ChildContinuesIterationOfItsParent)
     }));
 }
 
-// This is what a process does that starts the client first, and then calls daemon() to run in the background.
+// A process can start the client first, and then call daemon() to run in the background. daemon() calls fork().
 TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
 {
     ScriptedDaemon daemon({portBytes(1)});

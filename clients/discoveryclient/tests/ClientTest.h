@@ -58,7 +58,7 @@ protected:
     // The reason of a push after a discovery cycle that has found a change. The second cycle was requested.
     static constexpr uint32_t CYCLE_WITH_CHANGE = DISC_REASON_EVERY | DISC_REASON_CHANGED;
     static constexpr uint32_t REQUESTED_CYCLE_WITH_CHANGE = CYCLE_WITH_CHANGE | DISC_REASON_FORCED;
-    // The same for cycles without a change.
+    // The reasons that the daemon sends after cycles without a change
     static constexpr uint32_t CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY;
     static constexpr uint32_t REQUESTED_CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY | DISC_REASON_FORCED;
 

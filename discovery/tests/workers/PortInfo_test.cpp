@@ -157,7 +157,8 @@ TEST_F(PortInfo, StorageOfAFullCycleIsNoChangeForTheNextLiteCycle)
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 2) << "the targets must be read once in each cycle";
 }
 
-// This happens after the link has come back: the full cycle can run before the storage is visible again.
+// When a link has come back, a full cycle can run before the storage is visible again. So the storage seems to
+// disappear and to come back.
 TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsAChange)
 {
     RM_NodeInfoEntry disks = storage(1);

@@ -105,8 +105,8 @@ TEST_F(Fip, ReportsFailureOfEachPart)
     agent.sendOrder("refuse 40c ff 1 5");
     EXPECT_EQ(write(createChangedSettings()), 5);
 
-    // It refuses to send the connect list, and then the parameters. Java receives the parameters if only the list is
-    // missing.
+    // The remote host refuses to send the connect list, and then the parameters. Java receives the parameters if only
+    // the list is missing.
     const Java info = createObject("JxFcoeFipInfo");
     agent.sendOrder("refuse 40d ff 1 6");
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), 6);

@@ -8,7 +8,7 @@ protected:
     struct NativeCall {
         const char* name;
         JavaList arguments;  // without the first two arguments, the host and the port
-        int opcode;          // of the request that makes the change
+        int opcode;          // the number of the request that makes the change
     };
 
     using DiagnosticsTest::DiagnosticsTest;

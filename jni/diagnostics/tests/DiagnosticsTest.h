@@ -19,9 +19,10 @@ protected:
         agent.sendOrder("normal");
     }
 
-    // These natives return this code if Java throws an exception, or if an object is null or of a wrong class.
+    // The tested natives return BRIDGE_EXCEPTION if Java throws an exception, and BRIDGE_NO_OBJECT if an object is null
+    // or of a wrong class.
     static constexpr int BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
-    // These natives return this code if a required attribute is missing.
+    // The tested natives return this code if a required attribute is missing.
     static constexpr int BRIDGE_NO_ATTRIBUTE = 1004;
 
     // Returns the WWPN of a port of the remote host. Both hosts have the same ports, but a different byte in the name.

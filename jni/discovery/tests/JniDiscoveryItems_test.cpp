@@ -41,7 +41,7 @@ protected:
         daemon.setPorts(ports);
         daemon.push(DISC_REASON_CHANGED);
     }
-    // Also returns the event for the new port.
+    // Adds a port like pushNewPort(), and returns the event for this port.
     Java addPort(const std::string& belongings = "")
     {
         pushNewPort(belongings);

@@ -17,7 +17,7 @@ using Bytes = std::vector<uint8_t>;
 
 // An argument of a Java setter, and the attribute from which it comes
 struct ExpectedArgument {
-    uint16_t tag;  // of the attribute, or 0 if the argument does not come from a single attribute
+    uint16_t tag;  // the tag of the attribute, or 0 if the argument does not come from a single attribute
     Bytes entry;   // the attribute in the reply of the remote host
     Java value;    // the argument for this attribute
     Java missing;  // the argument if the attribute is missing

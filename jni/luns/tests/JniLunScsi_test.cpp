@@ -103,7 +103,7 @@ TEST_F(Luns, SomeFailuresPreventList)
     const std::string refuse = "refuse ";
     const struct {
         std::string order;
-        RM_STATUS status;  // of the native
+        RM_STATUS status;  // the status that the native must return
         int oasState = OFF;
     } rows[] = {
         {.order = refuse + READ_LUN_MASKS + " ff 0 1", .status = RM_STATUS_OK},

@@ -45,7 +45,7 @@ TEST_F(Boot, WritesAndReadsX86Settings)
 TEST_F(Boot, WritesAndReadsEfiSettings)
 {
     name = olderPort;
-    // Before the port is configured, Java receives the default for this setting.
+    // Before the port is configured, Java receives the default value of maxLunsPerTarget.
     const Java unconfigured = read(EFI)["maxLunsPerTarget"];
     EXPECT_EQ((JavaList{unconfigured["value"], unconfigured["defaultValue"]}), (JavaList{256, 256}));
     for (const int round : {0, 1}) {

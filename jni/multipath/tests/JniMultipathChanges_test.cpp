@@ -350,7 +350,7 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     EXPECT_EQ(view.lastArguments("SetTargetMpPathInfo"),
               (JavaList{"path 12", "2:0:1:0", "/dev/disk/by-id/scsi-50000000000000bb00", 1012, 2012, 3012, 4012}));
 
-    // Texts without a NUL end with their fields.
+    // A text without a NUL ends at the end of its field.
     setReply(READ_PATH_INFO, std::string(sizeof(mplPathInfo), 'a'));
     EXPECT_EQ(readPathInfo(12, view), RM_STATUS_OK);
     EXPECT_EQ(view["text1"], std::string(16, 'a'));

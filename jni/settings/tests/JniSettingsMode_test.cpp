@@ -142,7 +142,7 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
         return status;
     };
 
-    // The groups have no access now. Only root could grant it, as the mode SECURED requires.
+    // The management groups have no access now. In the mode SECURED they need access, which only root can grant.
     runShell("chmod 666 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
     const std::string settingsWithoutAccess = readSettingsFiles();
     EXPECT_EQ(setModeAsMember(createMode(SECURED)), RM_STATUS_ERROR_WRITING_FILE);
@@ -151,7 +151,7 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
     EXPECT_EQ(readModeSettings(), getExpectedSettings(MANAGED));
     runShell("chmod 660 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
 
-    // The groups have access now. Only root could remove it, as the mode LOCAL requires.
+    // The management groups have access now. In the mode LOCAL they must not have access, which only root can remove.
     ASSERT_EQ(setMode(createMode(SECURED)), RM_STATUS_OK);
     const std::string settingsWithAccess = readSettingsFiles();
     EXPECT_EQ(setModeAsMember(createMode(LOCAL)), RM_STATUS_ERROR_WRITING_FILE);

@@ -266,7 +266,7 @@ TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
                         TOO_SMALL = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     const struct {
         FetchOptions options;
-        std::vector<Reply> replies;         // of the simulated API function
+        std::vector<Reply> replies;         // the replies of the simulated API function
         std::vector<uint32_t> bufferSizes;  // expected for each call, in entries
         size_t entryCount;                  // expected in the result
     } rows[] = {
@@ -327,7 +327,7 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
     const auto repeatFirstLetter = [](const AttributeValues& values) { return std::string(2, values.text(TEXT)[0]); };
     const struct {
         std::vector<AttributeRow> rows;
-        const char* printed;  // by the Java method, which is a method of PrintWriter
+        const char* printed;  // the text that the Java method prints; the method belongs to PrintWriter
         const char* method = "print";
         jint code = RM_STATUS_OK;
     } cases[] = {

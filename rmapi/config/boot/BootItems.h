@@ -51,7 +51,7 @@ constexpr uint32_t DID_MASK = 0xFFFFFF;
 
 // The values that a setting can have.
 struct Limits {
-    int32_t max;  // is reported in records
+    int32_t max;  // the maximum that records report to the caller
     int32_t min = 0;
     int32_t defaultValue = 0;
     uint32_t acceptedMax = uint32_t(max);  // the largest value that can be written, which can differ from `max`

@@ -100,7 +100,7 @@ static void setValue(std::string& line, uint32_t value, bool useHex)
 // Returns whether an option sets the parameter `name` for a single instance: "frfc0_nodev_tmo" for "nodev_tmo".
 static bool isForInstance(const std::string& option, const std::string& name)
 {
-    constexpr size_t DRIVER_LENGTH = 4;  // of "frfc"
+    constexpr size_t DRIVER_LENGTH = 4;  // the length of "frfc"
     const size_t end = option.find_first_not_of("0123456789", DRIVER_LENGTH);
     return option.starts_with("frfc") && end > DRIVER_LENGTH && end != std::string::npos &&
            option.substr(end) == '_' + name;

@@ -1,5 +1,5 @@
 // Reads and sets the parameters of congestion management, which are in an object in the flash memory of the adapter.
-// Also reads its statistics, which come from the driver.
+// Also reads the statistics of congestion management, which come from the driver.
 #include <algorithm>
 #include <iterator>
 #include <vector>

@@ -101,7 +101,7 @@ TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
     sweep({0xF100, "a.prg", createPrgImage(0xF100, BootBios), BESIDE_OLD_PROGRAMS, "2.02a2", "6.13b2"});
     sweep({0xF180, "a.prg", createPrgImage(0xF180, Firmware, SIGNED_RELEASE), BESIDE_OLD_PROGRAMS, "3.21a5", "5.30a7",
            [](auto&) {}, 2});
-    // The flash is too small for both programs.
+    // The flash is too small to contain the old and the new program.
     sweep({0xF100, "a.prg", createPrgImage(0xF100, Firmware), OVER_OLD_PROGRAMS, "3.21a5", "5.30a7",
            [](const sim::Port& port) { port.changeSetting("flash-capacity", "0x21000"); }});
 }

@@ -383,14 +383,14 @@ TEST_F(Download, HalfWrittenKernelIsReplacedEvenIfTheAdapterRunsTheNewVersion)
     ASSERT_EQ(downloadFirmware(older, "next.all", image::createAllFile(0xF100, {"3.22a1", "6.14b1"})), RM_STATUS_ERROR);
     sim::removeAllFaults();
 
-    // The adapter gets another board number, as after a restart of the driver.
+    // The adapter gets a new board number, as after a restart of the driver.
     const int former = older->board;
     std::swap(older->board, newer->board);
     startLocalAdapters();
     EXPECT_EQ(downloadFirmware(older, "new.all", chain), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(older));
 
-    // The next test needs a port without this mark.
+    // Clear the mark of the half-written kernel, because the next test needs a port without a mark.
     const AdapterLock lock(former);
     clearPortMarks(former, KERNEL_WRITTEN);
 }

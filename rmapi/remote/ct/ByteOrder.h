@@ -105,8 +105,8 @@ RM_API void swap_CnaQCNConfiguration(RM_QCN_SETTING* destination, const RM_QCN_S
 // Always copies the first entry. So both lists need space for one entry, even if the list is empty.
 RM_API void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* destination, const RM_FCF_CONNECT_LIST* source);
 
-// Fills a request that sends the configured profile of an adapter. The request has a GS4 header, and 11196 bytes in
-// all.
+// Fills a request that sends the configured profile of an adapter. The request has a GS4 header. Its whole
+// length is 11196 bytes.
 struct CT_Req;
 RM_API void prep_CTRequest_SetAdaptrPortConfig(HBA_NAME host, HBA_NAME adapter, CT_Req* request, const void* unused,
                                                const RM_ADAPTER_CONFIG_INFO* config);

@@ -143,6 +143,6 @@ private:
     bool m_isPayloadArriving = false;
     uint8_t* m_payloadTarget = nullptr;
     uint32_t m_payloadLeft = 0;  // number of payload bytes that must still be copied to m_payloadTarget
-    uint64_t m_bytesToDrop = 0;  // number of bytes behind them that must be discarded
+    uint64_t m_bytesToDrop = 0;  // number of bytes after this payload that must be discarded
     bool m_hasTimedOutItem = false;
 };

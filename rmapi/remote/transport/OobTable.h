@@ -51,7 +51,7 @@ public:
         return m_slots;
     }
 
-    // Returns null if there is no connection with this handle, or no longer.
+    // Returns null if there is no connection with this handle, or if the connection has been removed.
     Pointer find(uint32_t handle)
     {
         const auto lock = spinThenLock(m_mutex);

@@ -160,7 +160,8 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     testWriteWithFailures("EFI defaults", [&] { return RM_SetBootParamsEFI_V2(LOCAL_HOST, name, nullptr); });
 }
 
-// This is important because programs change the settings that they have read, and write them back.
+// Programs change the settings that they have read, and write them back. So a read must never report success with wrong
+// settings.
 TEST_P(BootFailures, ReadsReturnTheRightSettingsOrAFailure)
 {
     testReadWithFailures(RM_GetBootParamsX86);

@@ -123,7 +123,7 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
             return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
         };
 
-        // Also if a call fails, the ROM is shown when the boot code is enabled.
+        // When the boot code is enabled, the ROM must be shown, even if a call fails.
         sim::testWithEachCallFailing(
             {.prepare = [&] { ASSERT_EQ(SetBootBiosState(wwpnOf(port), DISABLE), RM_STATUS_OK); },
              .operation = [&] { return writeSettings(ENABLE); },

@@ -87,7 +87,7 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
         const char* request;
         uint32_t flags;
         RM_STATUS status;
-        uint32_t value;  // of "nodev-tmo", after the request
+        uint32_t value;  // the value of "nodev-tmo" after the request
     } cases[] = {
         {"nodev-tmo=17", ONE_PORT, RM_STATUS_OK, 17},
         {"NODEV-TMO=0x1e", ONE_PORT, RM_STATUS_OK, 30},

@@ -22,7 +22,7 @@ protected:
         sim::writeFlashNames(adapter, NON_VOLATILE);
         sim::writeVolatileNames(adapter, usesVolatileNames ? VOLATILE : sim::NvParameters{});
     }
-    // Also makes the port use these names.
+    // Writes the names like setNames(), and makes the port use them.
     void prepare(bool usesVolatileNames)
     {
         setNames(usesVolatileNames);
@@ -208,7 +208,7 @@ TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
     });
     EXPECT_EQ(getNamesAfterReboot(adapter), OTHER_NAMES);
 
-    // The same change in another process clears them.
+    // If another process makes the same change, the volatile names are cleared.
     runInNewProcess([&] {
         EXPECT_EQ(read(adapter, WWN_READ_PENDING), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);

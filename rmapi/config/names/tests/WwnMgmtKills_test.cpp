@@ -13,7 +13,7 @@ protected:
 
     struct Case {
         const char* title;
-        bool usesVolatileNames;                     // at the beginning
+        bool usesVolatileNames;                     // whether the port has volatile names at the beginning
         std::function<StatusPair()> earlierChange;  // is still pending when `change` starts; can be empty
         std::function<StatusPair()> change;         // the process is killed during this change
     };

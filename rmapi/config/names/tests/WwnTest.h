@@ -95,7 +95,7 @@ protected:
         return names;
     }
 
-    // The names that the simulated adapter contains
+    // These functions read names from the simulated adapter: the names that the port uses, and the names in its flash.
     static WwnPair getRunningNames(const sim::Port& port) { return {wwpnOf(port), loadLe<HBA_NAME>(port->wwnn)}; }
     static WwnPair convertNames(const sim::NvParameters& held)
     {

@@ -53,7 +53,7 @@ TEST_F(FwParams, ListShowsNewValuesAfterSet)
 {
     constexpr struct {
         uint16_t device;  // PCI device id
-        int index;        // of the port, among the ports with this id
+        int index;        // the index of the port among the ports with this id
     } PORTS[] = {{0xE200, 1}, {0xE300, 0}, {0xF400, 1}, {0xF500, 0}};
     for (const auto& kind : PORTS) {
         const sim::Port& adapter = port(kind.device, kind.index);

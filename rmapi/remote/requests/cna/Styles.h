@@ -42,7 +42,7 @@ constexpr RequestStyle EXTENDED_FORM = {.rule = rule::gs4StatusWord,
                                         .type = CT_GS4,
                                         .traceFormats = {.succeeded = "%s returned OK.\n", .failed = FAILED_LINE}};
 
-constexpr uint32_t EXTENDED_REQUEST_SIZE = 264;  // of a request that contains only the names of port and host
+constexpr uint32_t EXTENDED_REQUEST_SIZE = 264;  // the size of a request that contains only the names of port and host
 constexpr uint32_t EXTENDED_STATUS_REPLY_SIZE = 248;
 
 // ---- Lists that are received in pages

@@ -105,7 +105,7 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_THAT(listDumpFiles(), testing::IsEmpty());
 
-    // The number of modules (0x41) is too large, and then valid.
+    // In the first reply, the number of modules (0x41) is too large. In the second reply, it is valid.
     const std::string head = "000000c9 00000000 00000800 00000060 00000002";
     agent->sendOrder(formatAcceptOrder("459", head + "00000041" + zeros(7204)));
     EXPECT_EQ(RM_Get_BC_EventLogConfigDataAll(host, PORT, &config), RM_STATUS_ERROR_BAD_DATA);
