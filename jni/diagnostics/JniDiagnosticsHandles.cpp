@@ -61,7 +61,7 @@ struct RemoteTests {
     std::vector<StartedTest> tests;
     std::condition_variable pendingStartsChanged;
     int pendingStarts = 0;     // number of PendingTestStart objects for remote hosts
-    bool isUnloading = false;  // since cancelRemoteTests(), until allowRemoteTests()
+    bool isUnloading = false;  // true from cancelRemoteTests() until allowRemoteTests()
 };
 
 RemoteTests& remoteTests()

@@ -63,7 +63,7 @@ protected:
 
 }  // namespace
 
-// SetPortInfo() has other parameters for each type of port.
+// SetPortInfo() has different parameters for each type of port.
 TEST_F(Items, JavaReceivesEachValueOfPort)
 {
     const std::string serial(60, 's');
@@ -182,7 +182,7 @@ TEST_F(Items, TextsEndAtEndOfTheirFields)
         return text;
     };
 
-    // A Fibre Channel port
+    // Read the texts of a Fibre Channel port.
     memset(record.info.hostName, BYTE, sizeof record.info - offsetof(HBA_info, hostName));
     memset(record.serialNumber, BYTE, sizeof record.serialNumber);
     memset(&record.portId, BYTE, sizeof record.portId);
@@ -198,7 +198,7 @@ TEST_F(Items, TextsEndAtEndOfTheirFields)
     constexpr int DEVICE_NAME = 9;
     EXPECT_EQ(event["targetList"][0].lastArguments("SetScsiTargetInfo")[DEVICE_NAME], repeatAsLatin1(NAME_SIZE));
 
-    // An iSCSI function
+    // Read the texts of an iSCSI function.
     record.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
     const Java iscsiEvent = addPort(std::string(3 * NAME_SIZE, BYTE) + target);
     const Java iscsi = iscsiEvent["port"].lastArguments("SetPortInfo");

@@ -455,7 +455,9 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
         std::function<Java()> change;
         const char* placesBefore;
         const char* placesAfterSuccess;
-        std::map<int, Failure> failures;  // by request. All other requests fail with ERROR, and change no path.
+        // What is expected if the request that is the key fails. For a request that is not listed, the native must
+        // return ERROR, and the paths must not change.
+        std::map<int, Failure> failures;
     } rows[] = {
         {.change = [&] { return createRouteInJava(4); },
          .placesBefore = WITHOUT_ROUTE,

@@ -87,7 +87,7 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
 {
     constexpr char FAILED[] = "3", LOGGING_IN[] = "7";
 
-    // The fabric supports virtual ports, and has resources for another one. So the virtual port is kept.
+    // The fabric supports virtual ports, and has resources for another virtual port. So the new virtual port is kept.
     adapter.changeSetting("virtual-port-state", FAILED);
     EXPECT_EQ(create(createOrder(false)), RM_STATUS_ERROR_VPORT_FAILED);
     EXPECT_EQ(callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN}), RM_STATUS_OK);

@@ -231,7 +231,7 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
 TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
 {
     const jint code = run([](NativeJava& java) {
-        // Two of three entries become elements.
+        // For every third index, the function returns null, which is not added to the list.
         const auto list = java.list(createList(java));
         list.fillByIndex(3000, [&](size_t i) {
             return i % 3 ? java.make<Wwn>(HBA_NAME{{uint8_t(i >> 8), uint8_t(i)}}) : nullptr;

@@ -35,7 +35,7 @@ struct ImageFamily {
         FLAT,       // the adapter takes one absolute image, which is written from a fixed address on
         FLAT_OPEN,  // like FLAT, but single programs are accepted with any id
         AREAS,      // each image has its own area; DWC images need an id of sli2, BWC images an id of bootBios
-        KERNEL,     // the adapter only takes AWC images
+        KERNEL,     // the adapter accepts only AWC images
     };
     // How an AWC image is recognised: by its image type, by its variant byte, or by both if the adapter is from an OEM.
     enum KernelRule : uint8_t { TYPE, VARIANT, OEM_VARIANT };

@@ -59,7 +59,7 @@ TEST_F(Areas, SingleProgramIsWrittenBesideTheOldOnes)
     EXPECT_EQ(readAttribute(pellix, Sli2FwName), "2.02a2");
     EXPECT_EQ(programVersions(pellix, Firmware), "2.02a2 3.21a5");
 
-    // Programs of other types, and for other adapters
+    // Boot code and test programs are accepted. Tools and programs for other adapters are refused.
     ASSERT_EQ(downloadFirmware(pellix, "boot.prg", createPrgImage(0xF100, BootBios)), RM_STATUS_OK);
     EXPECT_EQ(readExpansionRomVersion(pellix), "6.13b2");
     EXPECT_EQ(downloadFirmware(pellix, "test.prg", image::createPrgImage({Test, 0x11, "1.10a1"})), RM_STATUS_OK);

@@ -267,7 +267,7 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedUnderAnyNameOfThePort)
     EXPECT_TRUE(runs(adapter));
     runInNewProcess([&] { EXPECT_EQ(RM_LocalDownloadFirmware(newName, path.c_str()), RM_STATUS_OK); });
 
-    // The same with both names exchanged
+    // Now the update fails under the old name. The adapter must not be restarted under the new name.
     failUpdate(oldName);
     runInNewProcess([&] { EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, newName), RM_STATUS_ERROR_LIBKDL); });
     EXPECT_TRUE(runs(adapter));

@@ -312,7 +312,7 @@ TEST_F(PortNames, FindsNamesInFlashBehindVolatileNames)
             << "the WWPN is in the flash of the first port";
     });
 
-    // Volatile names that are the same as the names in flash do not stay when flash is changed again.
+    // Volatile names that are the same as the names in flash are cleared when the names in flash change again.
     runInNewProcess([&] {
         EXPECT_EQ(changeNames(second, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
         EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);

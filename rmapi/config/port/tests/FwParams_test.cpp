@@ -61,7 +61,7 @@ TEST_F(FwParams, ListShowsNewValuesAfterSet)
         // Default values
         EXPECT_THAT(values(list(adapter)), ElementsAre(0, 1, 0, 0, 0, 0, 0, 18, 3)) << std::hex << kind.device;
 
-        // New values. CGN-MODE 4 also sets CGN-DRV-RESPONSE and CGN-ACR.
+        // Set new values. CGN-MODE 4 also sets CGN-DRV-RESPONSE and CGN-ACR.
         EXPECT_EQ(set(adapter, "Fa-Pwwn", 1), RM_STATUS_OK);
         EXPECT_EQ(set(adapter, "16G-FEC", 0), RM_STATUS_OK);
         EXPECT_EQ(set(adapter, "DYNAMIC-DPORT", 1), RM_STATUS_OK);
@@ -71,7 +71,8 @@ TEST_F(FwParams, ListShowsNewValuesAfterSet)
         EXPECT_EQ(set(adapter, "TOPOLOGY", 2), RM_STATUS_OK);
         EXPECT_THAT(values(list(adapter)), ElementsAre(1, 0, 1, 1, 1, 2, 9, 15, 2)) << std::hex << kind.device;
 
-        // The old values, with names in lower case. CGN-MODE 0 does not reset the other congestion parameters.
+        // Set the old values again, with the names in lower case. CGN-MODE 0 does not reset the other congestion
+        // parameters.
         EXPECT_EQ(set(adapter, "fa-pwwn", 0), RM_STATUS_OK);
         EXPECT_EQ(set(adapter, "16g-fec", 1), RM_STATUS_OK);
         EXPECT_EQ(set(adapter, "dynamic-dport", 0), RM_STATUS_OK);

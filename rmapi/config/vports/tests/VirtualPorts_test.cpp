@@ -255,7 +255,7 @@ TEST_F(VirtualPorts, WaitForLoginDespiteShortFailure)
         sim::removeFault(lastingFault);
     }
 
-    // A second in which the call fails does not shorten the time for the login.
+    // A failed call does not shorten the time that the login may take.
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", 0), RM_STATUS_OK);
     sim::injectFault({.call = "KDL_VPGetAttrib", .result = 1});
     EXPECT_EQ(create(++last), RM_STATUS_OK);
