@@ -202,7 +202,7 @@ struct Test {
     RM_STATUS (*run)(int board, const Parameters& parameters);
 };
 
-// Calls a test with as many parameters as it has.
+// Calls the function of a test with the board, and with as many of the parameters as the function takes.
 template <typename... Arguments>
 RM_STATUS callWithParameters(RM_STATUS (*function)(int, Arguments...), int board, const Parameters& parameters)
 {

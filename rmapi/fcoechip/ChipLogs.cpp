@@ -4,7 +4,9 @@
 
 #include "common/Bytes.h"
 
-constexpr size_t HEADER_SIZE = 8;  // the chip's status, a number of 16 bits and two unused bytes
+// The header of a response contains the chip's status, a number of 16 bits, and two unused bytes. The number is the
+// count of logs in the log table, and the index of the next entry in a log.
+constexpr size_t HEADER_SIZE = 8;
 constexpr size_t NUMBER_OFFSET = 4;
 
 // Reads a response of the given size with command(buffer, length). Then parse(reader) returns false if the response is

@@ -12,7 +12,8 @@ namespace report {
 // Returns the number of hosts.
 size_t GetHostList(Record& site);
 
-// Reads the ports of a host that is listed in a host file. The host gets the name from its line only if it replies.
+// Reads the ports of a host that is listed in a host file. If the host replies, host.hostName becomes the name that the
+// host file contains.
 void GetHostInfo(_HOSTINFO& host);
 
 }  // namespace report

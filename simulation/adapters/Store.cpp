@@ -408,7 +408,8 @@ void Port::unlock() const
     pthread_mutex_unlock(&m_state->mutex);
 }
 
-// Returns whether anything had changed.
+// Returns the port to the state `first`, and removes everything that is stored for the port. Returns false if the port
+// was already in this state.
 bool Port::reset(const PortState& first) const
 {
     // The lock is before this member, and must not be changed.

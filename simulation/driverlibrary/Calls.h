@@ -22,7 +22,7 @@ Port* findBoardPort(int board);
 // the fault is returned instead, and work runs only if the fault takes effect (see simulation/adapters/Faults.h).
 // Returns KDL_FAILED if there is no such board.
 //
-//     return onBoard(board, __func__, [&](Port& port) { ... return KDL_OK; });
+//     return runOnBoard(board, __func__, [&](Port& port) { ... return KDL_OK; });
 template <typename Work>
 int runOnBoard(int board, const char* call, Work work)
 {

@@ -80,7 +80,7 @@ Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
     m_message[0] = isLong ? 3 : 2;
     m_message[6] = isLong ? 0x24 : 0x20;
     writeMessageWord(8, uint32_t(ACCEPT) << 16 | 0x4000);
-    writeMessageWord(12, 0);                                // some accepts have a status here
+    writeMessageWord(12, 0);                                // the status; see acceptWith()
     writeMessageWord(20, numberAt(request.message(), 20));  // transaction number
 }
 

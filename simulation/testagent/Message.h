@@ -64,8 +64,9 @@ inline constexpr uint8_t MORE_DATA = 22;  // the caller's list is too small
 
 inline constexpr uint32_t MAX_REPLY_SIZE = 9216;  // including the header
 
-// The reply to a request. A new reply is an accept without data. Only the header fields that the library reads are
-// filled in. All other bytes have a value that no program may rely on.
+// The reply to a request. A reply either accepts the request (an "accept") or refuses the request (a "refusal"). A new
+// reply is an accept without data. Only the header fields that the library reads are filled in. All other bytes have a
+// value that no program may rely on.
 class Reply {
 public:
     explicit Reply(const Request& request);

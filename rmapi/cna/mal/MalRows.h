@@ -41,7 +41,7 @@ enum MalPropertyKind {
     MAL_HEX,       // 0
     MAL_INTEGERS,  // 0
     MAL_IPV4S,     // 0.0.0.0
-    MAL_IPV6S,     // the text MAL_NOT_AVAILABLE; the bytes keep their values
+    MAL_IPV6S,     // MAL_NOT_AVAILABLE in MAL_Ipv6Address::text; MAL_Ipv6Address::bytes keeps its value
     MAL_MACS,      // zeros; not a failure for "MACAddress"; reading continues even if the adapter is busy
     MAL_TEXTS,     // an empty text; some properties have a default text instead, which is not a failure
 };

@@ -184,8 +184,8 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
     }
 }
 
-// Creates the initiators of an iSCSI function. They are registered with the CRizCNAMgmt, and not the function itself.
-// The first initiator has the same name as the function.
+// Creates the initiators of an iSCSI function. Registers the names and board numbers of the initiators with
+// CRizCNAMgmt, so that CRizCNAMgmt finds the function by them. The first initiator has the same name as the function.
 void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
 {
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA)";

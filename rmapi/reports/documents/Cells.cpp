@@ -28,7 +28,8 @@ void forEachCell(View view, const Record& record, Document document,
         const bool isShown = !fields.condition || fields.condition(record);
         if (!isShown && (document == Document::xml || !fields.fallbackText))
             continue;
-        // The fields belong to this record, or to each child record of a list.
+        // If fields.list names a list, the fields belong to each child record in this list, and not to the record
+        // itself.
         const std::span<const List> path(&fields.list, fields.list == List::none ? 0u : 1u);
         forEachRecord(record, path, nullptr, [&](const Record& holder) {
             for (const Field& field : fields.fields)

@@ -88,7 +88,7 @@ public:
         m_list.Allocate(m_list.GetCount());
         m_status = call(head());
     }
-    // Like the other constructor, for a call to callHost() whose last argument is the list.
+    // Like the constructor above, but the list is read with callHost(host, call, port, arguments..., list).
     template <typename Call, typename... Arguments>
     ListReply(uint32_t capacity, _HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
         : ListReply(capacity, [&](Head* list) { return callHost(host, call, port, arguments..., list); })

@@ -61,7 +61,8 @@ TEST_F(ReportSilence, SendsRequestWithoutReplyOnlyTwiceForEachPort)
     agent.sendOrder("silent " + std::string(opcodes::LUN_ATTRIBUTES) + " " + name);
     const Document partial = createReport(CSV);
 
-    // The report requests two LUNs of the first port, and all LUNs of the second port. All LUNs are still listed.
+    // After two requests without a reply, the report no longer reads LUN attributes of the first port. It reads those
+    // of all LUNs of the second port. The report still lists all LUNs of the two ports.
     std::istringstream received(agent.query("opcodes"));
     EXPECT_EQ(
         std::ranges::count(std::ranges::istream_view<std::string>(received), std::string(opcodes::LUN_ATTRIBUTES)),

@@ -33,8 +33,8 @@ public:
     CNode(const CNode&) = delete;
     CNode& operator=(const CNode&) = delete;
 
-    // If the element already has an attribute with this name, appends "_2" to the new name, or else the next free
-    // number.
+    // Attributes of one element must have different names. Therefore this function appends "_2" to the name of the
+    // second attribute with the same name, "_3" to the name of the third, and so on.
     void addAttribute(CAttribute attribute);
     void addAttribute(std::string_view name, std::string_view value) { addAttribute(CAttribute(name, value)); }
     CNode& addChildNode(std::unique_ptr<CNode> node) { return *m_children.emplace_back(std::move(node)); }

@@ -150,13 +150,13 @@ TEST_F(LunTest, ConvertsListOfRemoteHostToHostByteOrder)
     ListWithCapacity<RM_LUN_LIST> list;
     memcpy(list.bytes, sentList, sizeof sentList);
 
-    // On a big-endian host
+    // A big-endian host does not change the list.
     gHostEndian = 1;
     Swap_GLL_RM_LunList(list, 1);
     gHostEndian = 0;
     EXPECT_EQ(memcmp(list.bytes, sentList, sizeof sentList), 0);
 
-    // On a little-endian host
+    // A little-endian host reverses the bytes of all numbers, but not those of fcpLun.
     Swap_GLL_RM_LunList(list, 1);
     EXPECT_EQ(list->count, 1u);
     EXPECT_EQ(list->reserved, 2u);

@@ -63,9 +63,10 @@ inline uint8_t fillAnswer(ConfigCommand& command, const std::vector<uint8_t>& co
     return CONFIG_DONE;
 }
 
-// Returns whether a field of a request names this port. Bits 0 to 5 of the field are the number of the port, and bits 6
-// and 7 the kind of its link. A few commands use no kind.
+// The kind of a port's link, as requests contain it. A few commands use no kind.
 enum LinkKind : uint8_t { NO_LINK_KIND = 0, FIBRE_CHANNEL_LINK = 1 };
+// Returns whether a field of a request names this port. Bits 0 to 5 of the field are the number of the port, and bits 6
+// and 7 are the kind of its link.
 inline bool matchesPort(const Port& port, uint8_t field, LinkKind kind = FIBRE_CHANNEL_LINK)
 {
     return field == (kind << 6 | port->portNumber);

@@ -99,7 +99,7 @@ TEST_F(VirtualPorts, ListLunsAndFabricAddresses)
     struct {
         uint32_t count;
         uint32_t reserved;
-        KdlNode entries[7];  // one more than the capacity, because the driver may overwrite it
+        KdlNode entries[7];  // the driver may overwrite one entry behind the capacity of 6
     } list{6, 0, {}};
     ASSERT_EQ(KDL_GetAllNodeInfoByWWN(port->board, &virtualPort.wwpn, reinterpret_cast<KdlNodeList*>(&list)), KDL_OK);
     ASSERT_EQ(list.count, 6u);

@@ -36,7 +36,8 @@ static RM_STATUS readEntries(HBA_NAME port, int32_t kind, Bytes& data, uint32_t&
     return LRM_GetVPDV2(port, kind, data.data(), &length);
 }
 
-// If the adapter is too hot, the refusal contains the data that were read so far.
+// Reads the product data of a port. If this fails, refuses the request and returns no data. But if the adapter is too
+// hot, returns the data that were read so far, so that the refusal contains them.
 static Bytes readOrRefuse(HBA_NAME port, int32_t kind, Reply& reply)
 {
     Bytes data(RM_VPD_SIZE);

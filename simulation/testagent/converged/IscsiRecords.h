@@ -34,8 +34,8 @@ RM_STATUS applyGivenOptions(Node& options, const Request& request, GivenOptions 
 struct ListHead {
     uint32_t capacity;    // number of entries that fit into the caller's list
     uint32_t maxCount;    // highest number of entries that an adapter supports
-    size_t countOffset;   // of the number of entries, which `maxCount` follows
-    size_t neededOffset;  // of the number of entries if the caller's list is too small
+    size_t countOffset;   // offset in the reply for the number of entries; `maxCount` is written behind this number
+    size_t neededOffset;  // offset in the reply for the number of entries if the caller's list is too small
 };
 // Writes the head of a list. If the caller's list is too small, the function returns false, and the reply becomes an
 // accept with the status RM_STATUS_ERROR_MORE_DATA.

@@ -17,7 +17,7 @@ static struct {
     uint32_t unreadableFeature = 0;  // the feature that cannot be read
     bool isVirtual = false;          // true if the host is a virtual machine
     uint16_t speedParamFlags = 0;    // the flags of the driver parameter for the link speed; 0 if there is none
-    uint32_t bootBios = 0;           // the value that was set
+    uint32_t bootBios = 0;           // the last value passed to CRM_iSCSI_SetBootBiosEnabled()
 } host;
 
 extern "C" decltype(_IntGetHBAFeature) __real__IntGetHBAFeature;

@@ -259,7 +259,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     EXPECT_EQ(MAL_TargetLogout(target, openSession), BOOT_SESSION);
     EXPECT_NE(MAL_DelTarget(initiator, target), RM_STATUS_OK);
 
-    // The host no longer boots from the session. Then both can be removed, each only once.
+    // When the host no longer boots from the session, the session can be closed and the target can be deleted.
     EXPECT_EQ(MAL_SetSession_iSCSIBoot(openSession, 0), RM_STATUS_OK);
     EXPECT_EQ(MAL_TargetLogout(target, session), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_TargetLogout(target, openSession), RM_STATUS_OK);

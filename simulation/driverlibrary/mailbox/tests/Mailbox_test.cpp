@@ -115,7 +115,7 @@ TEST_F(Mailbox, ReplyIsNotLongerThanRequestedLength)
         int (*issue)(int board, void* mailbox);
         size_t replySize;  // in bytes
     } const calls[] = {
-        // The length of the reply is 30 bytes, or 7 words.
+        // The first call requests 30 bytes, and the second call requests 7 words.
         {.issue = [](int board, void* mailbox) { return IssueMbox(board, mailbox, 256, 30); }, .replySize = 30},
         {.issue = [](int board, void* mailbox) { return KDL_IssueMboxWithRetry(board, mailbox, 10, 7, 1, 1); },
          .replySize = 28},

@@ -201,7 +201,7 @@ TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
     EXPECT_EQ(readAttributeText(THIRD_NIC, Manufacturer, 4), "Dov");
     EXPECT_EQ(readAttributeText(THIRD_NIC, Manufacturer, 257), STATUS_ERROR);
 
-    // Names and bandwidths are not cut.
+    // Names and bandwidths are never cut. The call fails if the buffer is too small for the whole value.
     EXPECT_EQ(readAttributeText(THIRD_NIC, CnaPortText821, 12), STATUS_ERROR);
     EXPECT_EQ(readAttributeText(THIRD_NIC, PortWWN, 7), STATUS_ERROR);
     EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, CnaPortText822, 20), "N/A");
@@ -240,7 +240,7 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
         EXPECT_EQ(readSpeed(THIRD_NIC, MinBandwidthText), row.minimum);
     }
 
-    // The speeds of an iSCSI function.
+    // For an iSCSI function, the service reports the speed as a text. An unknown text is not a speed.
     const struct {
         const char *serviceText, *text, *code;
     } speeds[] = {

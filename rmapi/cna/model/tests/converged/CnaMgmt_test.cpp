@@ -192,7 +192,7 @@ TEST_F(Construction, IfTwoFunctionsHaveTheSameNameTheFirstIsFound)
 
 TEST_F(Construction, DeviceIdsDetermineTheFamily)
 {
-    // The library does not know the description of the adapter yet, which also contains the generation.
+    // The description of the adapter also contains the generation. The library must not have read this description yet.
     controllersAreReadFirst = false;
     service.at(PORT).set("FCoEWWPN", "");
     const struct {
@@ -205,7 +205,7 @@ TEST_F(Construction, DeviceIdsDetermineTheFamily)
         {0x0712, 0x0700, 0xFD1F, "E3 B2", "VTe77745", false, false, true},
         {0x0702, 0x0710, 0xFD1F, "E2 B2", "VTe74745", false, false, false},
         {0x0722, 0x0710, 0xFD1F, "E4 B2", "VTe79744", true, false, false},
-        // These device IDs of a NIC function have priority if its vendor is 0xFD0F.
+        // If the vendor ID of the NIC function is 0xFD0F, these device IDs of the NIC function decide instead.
         {0x0712, 0x0720, 0xFD0F, "E4 B2", "VTe77745", false, false, false},
         {0x0712, 0xE228, 0xFD0F, "0x12", "VTe77745", false, true, false},
         {0x0712, 0xE228, 0xFD1F, "E3 B2", "VTe77745", false, false, false},
