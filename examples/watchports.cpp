@@ -66,7 +66,7 @@ static bool isReachable(RM_IP_INFO agent)
 // Removes the remote hosts that have changed and do not reply any more.
 //
 // If a host is switched off while discovery reads it, discovery finds only some of its ports, or ports without targets.
-// These are no real changes: the whole host has become unreachable.
+// These differences are not real changes: the whole host has become unreachable.
 static void removeUnreachableHosts(const Hosts& before, Hosts& now)
 {
     std::erase_if(now, [&](const auto& entry) {
@@ -170,7 +170,7 @@ static bool startDiscovery(char** hosts)
             fprintf(stderr, "watchports: cannot add host %s\n", *hosts);
     }
     HBADisc_RegisterCallBack(handleDiscoveryEvent, DISC_REASON_FORCED | DISC_REASON_CHANGED, nullptr);
-    HBADisc_StartDiscoveryCycle();  // at the end of this cycle, discovery knows all ports and calls the callback
+    HBADisc_StartDiscoveryCycle();  // at the end of this cycle, discovery has found all ports and calls the callback
     return true;
 }
 

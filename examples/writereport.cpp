@@ -12,7 +12,7 @@
 #include "RmApi.h"
 #include "Texts.h"
 
-// Asks a remote host for its name. Returns an empty text if the host does not reply.
+// Reads the name of a remote host. Returns an empty text if the host does not reply.
 static std::string readHostName(RM_IP_INFO address)
 {
     HBA_NAME host;

@@ -1,8 +1,8 @@
 // Builds the attribute blocks of local ports.
 //
-// A builder fills the buffer of its caller. entries points behind the count of entries, which has 32 bits and begins
-// the block. count and used receive the number of entries and their size in bytes. size is the size of the whole block.
-// If a value cannot be read, the block has no entry for it.
+// A builder fills the buffer of its caller. A block begins with the count of its entries, a number of 32 bits. entries
+// points to the first byte after this count. count and used receive the number of entries and their size in bytes. size
+// is the size of the whole block. If a value cannot be read, the block has no entry for it.
 //
 // The builders return
 // - RM_STATUS_OK if the block is complete,
@@ -78,7 +78,8 @@ RM_API void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length
 // Resets the counters of a port's PHY. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no PHY.
 RM_API RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port);
 
-// Appends the same entries as buildPortStatistics() with extended, but from counters that the caller has already read.
+// Appends the same entries as buildPortStatistics() with extended = 1, but from counters that the caller has already
+// read.
 void appendStatistics(AttributeWriter& block, const HBA_PORTSTATISTICS& counters, const AddlHbaStatistics& own);
 
 // Reads whether the port uses forward error correction: *fecState becomes 1 if it is enabled, 0 if it is disabled, and

@@ -64,7 +64,8 @@ static void appendFunction(AttributeWriter& block, const HBA_NAME& function, Por
 
 // ---- Firmware of Fibre Channel ports and FCoE functions
 
-// Appends the firmware versions of an older adapter. Returns false if they cannot be read. Then the block ends here.
+// Appends the firmware versions of an older adapter. Returns false if the versions cannot be read. The caller must then
+// append no more attributes.
 static bool appendOlderFirmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     using Firmware = AddlHbaAttributes;
@@ -113,7 +114,7 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 }
 
 // Appends whether the adapter only runs secure firmware. Adapters of the latest generation report this by two bits in
-// their PCI configuration space. For other adapters, or if none of the bits is set, state is the value.
+// their PCI configuration space. For other adapters, or if none of the bits is set, the value is state.
 static void appendSecureState(AttributeWriter& block, const HBA_NAME& port, uint32_t type, int32_t state)
 {
     constexpr int STATUS_REGISTER = 0x5C;

@@ -1,5 +1,5 @@
-// Appends the port attributes that only converged functions have. Without the data of converged adapters there are
-// none.
+// Appends the port attributes that only converged functions have. Programs without the data of converged adapters
+// append none of these attributes.
 #include "common/FormattedText.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"

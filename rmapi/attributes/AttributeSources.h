@@ -44,7 +44,7 @@ struct AttributeSource {
 extern const AttributeSource CONVERGED_MODEL;  // the data of converged adapters
 extern const AttributeSource INVENTORY;        // the data of Fibre Channel adapters
 
-// Appends those of the attributes for which the source has a value.
+// Appends each of the attributes for which the source has a value.
 void appendAvailableAttributes(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
                                std::initializer_list<uint16_t> tags);
 
@@ -122,7 +122,7 @@ struct FcPort {
     PciIds ids{};
     bool hasIds = false;
 };
-// Reads these data. If withState is true, updateFCPortState() converts the port state. Returns RM_STATUS_OK,
+// Fills the record fc. If withState is true, updateFCPortState() converts the port state. Returns RM_STATUS_OK,
 // RM_STATUS_ERROR_NOT_FOUND if the port is unknown, RM_STATUS_ERROR_HBA_BUSY, or a status of the HBA API.
 RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, FcPort& fc);
 uint32_t getFamilyCode(const FcPort& fc, PortKind kind);

@@ -6,7 +6,7 @@
 // Checks a firmware file. Returns RM_STATUS_OK with the type of the image and the length of the file,
 // RM_STATUS_ERROR_MEMORY, or a code from 400 to 409 that describes the fault. ChipFirmware.cpp lists these codes.
 uint32_t VerifyZozoviFirmwareFile(const char* path, uint32_t* imageType, uint32_t* fileLength);
-// Converts such a code to a status.
+// Converts a code that VerifyZozoviFirmwareFile() has returned to an RM_STATUS.
 RM_STATUS MapZozoviFwDownloadStatus(uint32_t code);
 
 // Checks a firmware file, writes it to the chip and restarts the chip. If this fails, the function starts the golden

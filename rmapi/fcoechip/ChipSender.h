@@ -86,7 +86,7 @@ inline RM_STATUS requestData(int board, const ChipCommand& command, uint32_t sel
     return send(board, command, arguments, response, length);
 }
 
-// Does the same for a response of fixed size. Changes *response only if the command succeeds.
+// Like the function above, but for a response of fixed size. Changes *response only if the command succeeds.
 template <const ChipCommand& COMMAND, typename Response>
 RM_STATUS requestData(int board, uint32_t selector, Response* response)
 {

@@ -28,7 +28,7 @@ static RM_STATUS runOnSecondGeneration(int board, uint32_t* version, Commands co
     });
 }
 
-// Does the same, and passes the number of the port's channel to commands(channel).
+// Like runOnSecondGeneration(), but passes the number of the port's channel to commands(channel).
 template <typename Commands>
 static RM_STATUS runOnChannel(int board, uint32_t* version, Commands commands)
 {

@@ -6,6 +6,6 @@
 // Writes a report to a file, or to standard output if fileName is null. The report is an XML document if format is 1,
 // else a CSV document. Returns the same statuses as RM_GenerateSANReport().
 RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format);
-// Writes the number of ports that the running report still has to read to count, but only the low byte of this number.
-// Any thread can call this function while another thread writes a report. Returns RM_STATUS_OK.
+// Stores in *count how many ports the running report still has to read, but only the low byte of this number. Any
+// thread can call this function while another thread writes a report. Returns RM_STATUS_OK.
 RM_STATUS GetHostCount(uint8_t* count);

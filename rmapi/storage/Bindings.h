@@ -25,8 +25,8 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t flag
 
 // Returns the SCSI bus numbers and SCSI target numbers that a binding can use.
 RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range);
-// List the persistent bindings of the running driver. Of the remote port, an entry contains only the name or address
-// that the binding uses.
+// List the persistent bindings of the running driver. An entry contains only the name or the address of the remote
+// port, depending on which of them the binding uses.
 RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_BindingList* list);
 RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list);
 // Add bindings to the running driver. Each entry's nodeState receives the result for this entry:
@@ -39,14 +39,15 @@ RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list);
 RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list);
 RM_STATUS SetUnixPbindingsImmediate(HBA_NAME port, HBA_HANDLE handle, RM_BindingList* list);
 
-// Each of these calls the HBA API function with the same name after the prefix, and returns its HBA_STATUS.
+// Each of these functions calls the function of the HBA API that has the prefix "HBA_" instead of "Riz_", and returns
+// its HBA_STATUS.
 RM_STATUS Riz_GetBindingCapability(HBA_HANDLE handle, HBA_NAME port, uint32_t* capability);
 RM_STATUS Riz_GetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding);
 RM_STATUS Riz_SetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding);
 RM_STATUS Riz_RemovePersistentBinding(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding);
 RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE handle, HBA_NAME port);
 
-// These two have no effect on this platform. They return RM_STATUS_OK and leave flags unchanged.
+// These two functions have no effect on this platform. They return RM_STATUS_OK and leave flags unchanged.
 RM_STATUS Riz_GetBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t* flags);
 RM_STATUS Riz_SetBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t flags);
 // Automatic persistent bindings are not supported. AutoPBState sets the state to 4, which means "not supported", and

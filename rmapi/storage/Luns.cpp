@@ -88,7 +88,8 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
         return block.finalStatus();
     block.binary(LunCapacityData, &capacity, sizeof capacity);
     const RM_STATUS status = block.finalStatus();
-    // The next two attributes only repeat values of LunCapacityData. So it is no error if they do not fit.
+    // The next two attributes only repeat values of LunCapacityData. So it is not an error if these attributes do not
+    // fit.
     block.number32(LunBlockLength, loadBe<uint32_t>(&capacity.blockLength));
     if (const std::optional<uint64_t> lastBlock = lastBlockOf(capacity))
         block.number64(LunLastBlock, *lastBlock);

@@ -19,8 +19,8 @@
 // - RM_STATUS_ERROR_FEATURE_DISABLED if OAS is disabled
 // - RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND for an unknown initiator or target
 
-// Read the list that the selector (OasList) names. If the caller's list is too small, they return
-// RM_STATUS_ERROR_MORE_DATA, and its count is the number of entries needed.
+// Read the list that the selector (OasList) names. If the caller's list is too small, these functions return
+// RM_STATUS_ERROR_MORE_DATA, and set the count of the list to the number of entries needed.
 RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector, RM_OAS_LUN_LIST* luns);
 RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector,
                               RM_OAS_LUN_LIST_V2* luns);
@@ -74,9 +74,9 @@ struct SysfsTargets {
 // Reads the remote ports of a SCSI host. This takes one directory listing for each remote port, and one more file for
 // its port name.
 SysfsTargets readSysfsTargets(int host, bool withPortNames);
-// Find the remote port of a target, such as "rport-2:0-3". They return 0, or 1 if there is none. The buffer for the
-// name needs 256 bytes. A caller with many targets of one host should call readSysfsTargets once and pass the result,
-// because otherwise each call reads all remote ports of the host.
+// Find the remote port of a target, such as "rport-2:0-3". These functions return 0, or 1 if the target has no remote
+// port in sysfs. The buffer for the name needs 256 bytes. A caller with many targets of one host should call
+// readSysfsTargets once and pass the result, because otherwise each call reads all remote ports of the host.
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* hostTargets = nullptr);
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name,
                                    const SysfsTargets* hostTargets = nullptr);
@@ -140,7 +140,8 @@ struct ScsiBuffer {
 // - RM_STATUS_ERROR_BAD_DATA if the answer is empty, or lacks a part that the buffer has space for. The buffer then
 //   stays unchanged.
 RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& answer, const ScsiBuffer& buffer,
-                  RM_STATUS fullStatus = RM_STATUS_OK, RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+                       RM_STATUS fullStatus = RM_STATUS_OK,
+                       RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
 // Converts the buffer size of a public function, which is signed, to an unsigned size. A negative size becomes 0.
 inline uint32_t toUnsignedSize(int32_t size)

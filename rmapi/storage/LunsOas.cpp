@@ -172,7 +172,7 @@ RM_STATUS changeLun(const Path& path, const Writer& writer, int option, uint64_t
 
     int result = writer.write(path, OAS_CURRENT, lun, setting);
     trace(TRACE_DETAIL, "%s Option 2 - driver call: status=%d", writer.traceName, result);
-    // After these two errors, the driver may have changed the setting all the same.
+    // After these two errors, the driver may nevertheless have changed the setting.
     const bool mayHaveChanged = result == KDL_OAS_INITIATOR_LOST || result == KDL_OAS_TARGET_LOST;
     if (result != KDL_OK && !mayHaveChanged)
         return writer.convertResult(result);

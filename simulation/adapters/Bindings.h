@@ -23,13 +23,13 @@ struct Binding {
 
 enum class BindResult {
     Done,
-    MappedElsewhere,  // the remote port already has another target number
+    MappedElsewhere,  // the remote port already has a different target number
     NumberTaken,      // another remote port already has this target number
     ListFull,
 };
 
-// A stored binding takes effect when the driver is loaded again. So it may assign another number than the remote port
-// has now.
+// A stored binding takes effect when the driver is loaded again. So the number of the binding can differ from the
+// current number of the remote port.
 enum class BindingSet { Running, Stored };
 
 // Lock the port before you call these functions, and as long as you use the bindings.

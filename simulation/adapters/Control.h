@@ -16,7 +16,8 @@ void setTemperature(Port& port, int celsius, bool overheated);
 void reboot(bool cold);  // also loads the driver again; a cold reboot removes volatile names
 void reloadDriver();     // reads the parameters from the configuration files of the driver
 
-// The changes that others have to notice, because they are visible in sysfs or as events of the driver.
+// The changes that are visible in sysfs or as events of the driver. Other parts of the simulation and other processes
+// must notice these changes.
 enum class Change : uint32_t {
     Created,      // the port was created, or was reset to the state in its scenario
     Link,         // the value of the event is the new LinkState

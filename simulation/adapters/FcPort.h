@@ -1,5 +1,5 @@
-// The attributes of a simulated Fibre Channel port. Both the HBA API and sysfs take them from here, so they always
-// agree.
+// The attributes of a simulated Fibre Channel port. The HBA API and sysfs both use these functions, so they always
+// report the same values.
 #pragma once
 
 #include "HbaApi.h"

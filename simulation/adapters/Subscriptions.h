@@ -8,7 +8,7 @@
 
 namespace sim {
 
-// Returns a number for unsubscribe(). It is never 0, and each subscription has another number.
+// Returns a number for unsubscribe(). It is never 0, and each subscription has a different number.
 uint32_t subscribe(const Port& port, std::function<void(const Event&)> function);
 
 // Ends a subscription. If the function is running, waits until it has returned, except if the function itself has

@@ -22,9 +22,9 @@ enum StatusCode : int32_t {
     OUT_OF_RANGE = 7,
     TARGET_EXISTS = 21,
     PORTAL_EXISTS = 22,
-    AUTHENTICATION_FAILED = 25,  // the target requires another method
+    AUTHENTICATION_FAILED = 25,  // the target requires a different method
     WRONG_CHAP_SECRET = 26,      // wrong secret or wrong name
-    NO_DHCP_ADDRESS = 33,        // DHCP is enabled all the same
+    NO_DHCP_ADDRESS = 33,        // DHCP is enabled nevertheless
     GATEWAY_OUTSIDE_SUBNET = 50,
     BOOT_SESSION = 126,
     UNKNOWN_PERSONALITY = 151,

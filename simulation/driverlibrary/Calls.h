@@ -51,7 +51,7 @@ inline void fillUnusedBytes(void* answer, size_t size, size_t bufferSize)
         memset(static_cast<uint8_t*>(answer) + size, 0xA5, bufferSize - size);
 }
 
-// Copies a text, and overwrites the unused bytes behind its end.
+// Copies a text, and overwrites the unused bytes after its end.
 template <size_t N>
 void copyTextAndFill(char (&to)[N], std::string_view text)
 {
@@ -60,8 +60,8 @@ void copyTextAndFill(char (&to)[N], std::string_view text)
 }
 
 // Copies entries into the caller's list. Before the call, list.count is the capacity of the list; afterwards, it is the
-// number of all entries, also of those that did not fit. Returns KDL_MORE_DATA if some did not fit.
-// Some lists have more bytes behind their entries: spare is the number of these bytes.
+// number of all entries, including those that did not fit. Returns KDL_MORE_DATA if some did not fit. Some lists have
+// more bytes after their entries: spare is the number of these bytes.
 template <typename List, typename Entry>
 int fillList(List& list, const std::vector<Entry>& all, size_t spare = 0)
 {

@@ -48,7 +48,7 @@ uint32_t readDumpWord(const Port& port, uint32_t address);
 
 // ---- Logs
 
-// Returns the byte of a log that has so many bytes before it, counted since the beginning of the log.
+// Returns one byte of a log. The position is the number of bytes that were written to the log before this byte.
 constexpr uint8_t loggedByte(uint64_t position)
 {
     return static_cast<uint8_t>(' ' + (position * 7 + position / 95) % 95);

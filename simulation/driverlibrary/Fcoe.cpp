@@ -18,8 +18,8 @@ struct FcoeState {
     KdlFcfConnectList connect;
 };
 
-// Runs work(port, state) with the port locked. Fails if the port is no FCoE port, or if the caller's record is missing
-// or has another version.
+// Runs work(port, state) with the port locked. Fails if the port is not an FCoE port, or if the caller's record is
+// missing or has a different version.
 template <typename Record, typename Work>
 int runOnFcoePort(int board, const char* call, Record* record, Work work)
 {

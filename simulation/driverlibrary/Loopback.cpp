@@ -29,8 +29,8 @@ void returnData(const Port& port, void* to, const void* from, size_t length)
         static_cast<uint8_t*>(to)[damagedByte] ^= 0x10;
 }
 
-// Adds the sent and received frames to the statistics of the port. A negative counter is one that the driver does not
-// support: its value stays.
+// Adds the sent and received frames to the statistics of the port. A negative value means that the driver does not
+// support the counter. Such a counter does not change.
 void countFrames(const Port& port, uint32_t length)
 {
     constexpr uint32_t FRAME_SIZE = 2048;

@@ -3,7 +3,7 @@
 // Settings of a port in the scenario:
 //   npiv                      0 if the driver's parameter disables virtual ports
 //   npiv-lacks                bits that are cleared in the readiness mask
-//   virtual-port-login-reads  the newest virtual port is logging in until its attributes have been read so many times
+//   virtual-port-login-reads  the newest virtual port logs in until its attributes were read this many times
 //   virtual-port-login-state  state of a virtual port that is logging in: 0 or 7
 //   virtual-port-state        state of a virtual port after its login
 //   fabric-address-flags      flags of the fabric's own addresses in the list of nodes
@@ -123,7 +123,7 @@ int KDL_VPGetList(int board, KdlVportList* list)
         uint32_t value = 0x2B2C2D00;
         for (const VirtualPort& each : virtualPorts(port))
             entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), value++});
-        constexpr size_t SPARE = 1260;  // bytes behind the entries of a KdlVportList
+        constexpr size_t SPARE = 1260;  // bytes after the entries of a KdlVportList
         return fillList(*list, entries, SPARE);
     });
 }

@@ -119,7 +119,7 @@ HBA_HANDLE openAdapter(char* name)
     // Vendor libraries differ in what they do if an adapter is opened twice. The setting "hba.handles" selects it:
     //   (none)   both opens return the same handle, and the first close ends it
     //   counted  both opens return the same handle, and the last close ends it
-    //   own      each open returns another handle
+    //   own      each open returns a different handle
     const std::string handles = port->setting("hba.handles");
     std::lock_guard lock(g_mutex);
     for (auto& [usedHandle, adapter] : g_openAdapters)

@@ -34,12 +34,12 @@ struct Entries {
 HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& work);
 
 // Like runOnAdapter(), for a call that also has the name of the port as an argument. Returns
-// HBA_STATUS_ERROR_ILLEGAL_WWN if the adapter's port has another name.
+// HBA_STATUS_ERROR_ILLEGAL_WWN if the adapter's port has a different name.
 HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
                      const std::function<HBA_STATUS(sim::Port& port)>& work);
 
-// Overwrites the bytes behind the end of each text. Real vendor libraries leave them undefined; the pattern makes a
-// test fail if a program relies on them.
+// Overwrites the bytes after the end of each text. Real vendor libraries leave them undefined; the pattern makes a test
+// fail if a program relies on them.
 template <typename... Texts>
 void fillBehindTexts(Texts&... texts)
 {

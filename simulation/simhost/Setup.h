@@ -39,7 +39,7 @@ void createOwnDirectory(const std::filesystem::path& path);
 // Creates the settings, files, groups and scripts that exist on a host with the management software.
 void installSoftware();
 
-// Waits for a moment, for loops that wait for other processes. Ends the process if the user has asked the host to end
+// Waits for a moment, for loops that wait for other processes. Ends the process if a signal to end the host has arrived
 // in the meantime.
 void sleepOrExit();
 

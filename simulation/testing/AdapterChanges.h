@@ -9,7 +9,7 @@
 #include "simulation/adapters/Names.h"
 #include "simulation/testing/TestAccounts.h"
 
-// Writes another WWPN into the flash of the port. The port uses this name after the next load of the driver.
+// Writes a new WWPN into the flash of the port. The port uses this name after the next load of the driver.
 inline void renamePort(const sim::Port& port, uint64_t wwpn)
 {
     sim::NvParameters names{.wwnn = {0x20, 0, 1}};
@@ -17,7 +17,8 @@ inline void renamePort(const sim::Port& port, uint64_t wwpn)
     sim::writeFlashNames(port, names);
 }
 
-// Simulates that somebody pulls the adapter and plugs it in again: the port appears at another PCI function in sysfs.
+// Simulates that somebody pulls the adapter and plugs it in again: the port appears at a different PCI function in
+// sysfs.
 inline void replugAdapter(sim::Port& port)
 {
     const std::string host = "/sys/class/fc_host/host" + std::to_string(port->scsiHost);

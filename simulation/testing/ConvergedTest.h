@@ -38,7 +38,7 @@ protected:
     const HBA_NAME host = agent.host();
 };
 
-// A list with the exact size for this number of entries. So the address sanitizer finds each write behind the last
+// A list with the exact size for this number of entries. So the address sanitizer finds each write beyond the last
 // entry.
 template <typename List>
 class SizedList {

@@ -32,7 +32,7 @@ protected:
         write(MODPROBE_FILE, "");
     }
 
-    // Sets the driver version of all ports. Drivers up to version 7 use another configuration file.
+    // Sets the driver version of all ports. Drivers up to version 7 use a different configuration file.
     static void setDriverVersion(const char* version)
     {
         for (int i = 0; i < store().portCount(); ++i)

@@ -1,6 +1,7 @@
 // Records which classes and methods natives look up, and can hide them. A second class path without these classes is
 // not possible, because only one class loader of a process can load the library of the natives. So this file replaces
-// two JNI functions. For a hidden name, they ask the VM for a name that does not exist, and the VM fails as usual.
+// two JNI functions. For a hidden name, the new functions pass a name that does not exist to the VM, and the VM fails
+// as usual.
 #include <dlfcn.h>
 #include <jvmti.h>
 

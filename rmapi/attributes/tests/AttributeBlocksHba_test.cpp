@@ -74,7 +74,7 @@ TEST_F(HbaAttributes, EachKindOfPortHasItsAttributes)
     }
 }
 
-// Returns the tags up to the last one, which is included.
+// Returns the tags from the beginning of the list up to last, including last.
 static Tags upTo(const Tags& tags, uint16_t last)
 {
     return {tags.begin(), std::find(tags.begin(), tags.end(), last) + 1};
@@ -82,7 +82,7 @@ static Tags upTo(const Tags& tags, uint16_t last)
 
 TEST_F(HbaAttributes, SomeAdaptersHaveAdditionalAttributes)
 {
-    // Several adapters have the same serial number. Another text distinguishes their ports.
+    // If several adapters have the same serial number, the attribute AdapterIdString distinguishes them.
     sim::Port& chip = port(0xE200, 2);
     const Block shared = buildBlock(buildHbaAttributes, chip);
     EXPECT_TRUE(shared.hasTag(AdapterIdString));
@@ -174,7 +174,7 @@ TEST_F(HbaAttributes, NewerAdaptersReportTheVersionsOfTheirImages)
         EXPECT_EQ(block.text(image.tag), image.version) << image.tag;
     EXPECT_EQ(block.text(FirmwareVersion), newer->firmwareVersion);
     EXPECT_EQ(block.text(FirmwareVersionOnFlash), "15.0.1.2");
-    // New firmware, or only other changes, need a reset.
+    // 1 means that new firmware needs a reset, and 2 means that only other changes need a reset.
     constexpr uint32_t RESET = 1, RESET_FOR_OTHER_CHANGES = 2, NO_RESET = 0xFFFFFFFF;
     EXPECT_EQ(block.number(ResetNeededState), RESET);
     EXPECT_EQ(block.bytes(IeeeAddress), addressOf(newer));
@@ -287,7 +287,8 @@ TEST_F(HbaAttributes, DriverVersionCanBeReadWithoutABlock)
     }
 }
 
-// The semaphores are closed after the calls of the HBA API, and before the commands to the adapter.
+// The test closes the semaphores while the builder calls the HBA API. So the builder can send no commands to the
+// adapter.
 TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
 {
     const auto buildWhileSemaphoresClose = [&](Builder builder, const sim::Port& port) {

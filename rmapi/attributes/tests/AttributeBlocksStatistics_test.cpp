@@ -97,7 +97,7 @@ TEST_F(PortStatistics, Version2ContainsTheSameCounters)
     EXPECT_EQ(buildVersion2(port(0xF400), 0).tags(), tags);
 }
 
-// Each counter of a simulated port has another value.
+// Each counter of a simulated port has a different value.
 TEST_F(PortStatistics, EachTagHasItsCounter)
 {
     const sim::Port& port = this->port(0xE200);

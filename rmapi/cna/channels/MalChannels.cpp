@@ -7,7 +7,7 @@
 #include "rmapi/cna/mal/MalRows.h"
 #include "rmapi/cna/mal/TagList.h"
 
-// Runs an action. If the action fails, writes the reason of the service to the log, also if no traces are enabled.
+// Runs an action. If the action fails, writes the reason of the service to the log, even if no traces are enabled.
 static RM_STATUS runAndLogFailure(const MalAction& action, const MalArguments& arguments)
 {
     const RM_STATUS status = action.run(arguments);

@@ -79,7 +79,7 @@ RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetPfcProperties(tag, &pfc);
 }
 
-// `mark` stands behind the names of the fields: "*" if they can be set.
+// `mark` is printed after the names of the fields: "*" if they can be set.
 template <typename Settings>
 static void addGroups(Listing& listing, const Settings& settings, int32_t selector, const char* mark)
 {

@@ -9,7 +9,7 @@ void iSCSI_WriteDebugLog(const char* format, ...) __attribute__((format(printf, 
 // Returns true if the port is an iSCSI function of a converged adapter.
 bool iSCSI_IsDrussel(HBA_NAME function);
 // Finds the nodes of an iSCSI function. Returns RM_STATUS_ERROR_ILLEGAL_MAC if the port is not an iSCSI function, or if
-// the management service does not know the function.
+// the management service has no node for the function.
 RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physical, uint32_t* initiator,
                         uint32_t* index);
 

@@ -127,7 +127,7 @@ RM_API RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_Init
 // Reads the options of an initiator, a discovery portal or a target. `prefix` is the first part of the node's name:
 // "Initiator", "InitiatorDefault", "SendTargetPortal" or "Target".
 RM_API RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_LoginOptions* options);
-// The next three functions write all options, also after one of them was refused, and return the first failure. They
+// The next three functions write all options, even after one of them was refused, and return the first failure. They
 // ignore a refusal of InitialR2T.
 RM_API RM_STATUS MAL_SetiSCSILoginOptions(int32_t initiator, const MAL_LoginOptions* options);
 RM_API RM_STATUS MAL_SetSendTargetPortalLoginOptions(int32_t portal, const MAL_LoginOptions* options);

@@ -41,7 +41,7 @@ constexpr uint32_t MAL_MAX_INSTANCES = 1024;
 enum MalServiceStatus : uint32_t { MAL_SUCCESS = 0, MAL_VERSION_MISMATCH = 2, MAL_ADAPTER_BUSY = 14 };
 
 // Finds a node, a property or an action below `parent`. `kind` is a MalLookup. Returns RM_STATUS_ERROR_MAL if the
-// lookup fails, also if the adapter is busy.
+// lookup fails, even if the reason is a busy adapter.
 RM_API RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int kind);
 
 // Lists the numbers of the child nodes of a type: 0 and 4, for example, for the nodes "LUN0" and "LUN4". `count` is the

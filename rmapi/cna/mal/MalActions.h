@@ -13,7 +13,7 @@
 #include "rmapi/cna/mal/MalNodes.h"
 
 // A parameter of an action: a text or a decimal number. A text that is too long is cut. An omitted parameter is marked
-// by ABSENT. This is different from an empty text, which the parameters behind the last one contain.
+// by ABSENT. The unused parameters at the end of the list contain an empty text instead.
 struct MalArgument {
     static constexpr char ABSENT[] = "\xFF";
 

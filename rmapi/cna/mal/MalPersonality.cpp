@@ -10,7 +10,7 @@ static MalNode findPersonalityNode(int32_t controller)
     return MalNode(controller) / "Personality";
 }
 
-// Writes zeros behind the name. A name that fills the field has no final zero.
+// Copies the name, and fills the rest of the field with zeros. A name that fills the field has no final zero.
 template <size_t N>
 static void fillName(char (&field)[N], std::string_view name)
 {

@@ -16,7 +16,7 @@ struct TagList : std::vector<int32_t> {
             assign(tags, tags + count);
     }
 
-    // Removes the tags behind the first `maxCount`.
+    // Keeps only the first `maxCount` tags.
     void truncate(size_t maxCount) { resize(std::min(size(), maxCount)); }
 
     RM_STATUS status;  // of the call

@@ -69,7 +69,7 @@ void CnaAdapter::CopyNames(const MAL_ControllerProperties& properties)
     if (portWithOtherModel != m_Ports.end())
         m_ModelNumber = (*portWithOtherModel)->m_ModelText;
 
-    // The generation is the digit behind this word. The description also begins with the word, for example "Bandcore 3
+    // The generation is the digit after this word. The description also begins with the word, for example "Bandcore 3
     // 2-port".
     constexpr std::string_view BEFORE_GENERATION = "Bandcore ";
     if (m_Description.find(BEFORE_GENERATION) == std::string::npos)

@@ -189,7 +189,7 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
 void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
 {
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA)";
-    constexpr size_t INSTANCE_BYTE = 6;  // behind the MAC address
+    constexpr size_t INSTANCE_BYTE = 6;  // after the MAC address
     const std::string tagTexts = joinAsText(" BladeTag= 0x", formatHexNumber(m_AdapterTag), " .PhysicalTag= 0x",
                                             formatHexNumber(function.m_PhysicalTag));
     const TagList tags(MAL_EnumerateHbas, function.m_PhysicalTag, MAL_LOGICAL);
@@ -272,8 +272,8 @@ void CnaAdapter::ChooseDefaultModel()
 
 // ---- FCoE
 
-// Finds the ports of this adapter in the inventory. The management service and the inventory both know their factory
-// names.
+// Finds the FCoE ports of this adapter in the inventory. The factory name of a port is the same in the management
+// service and in the inventory.
 void CnaAdapter::InitFCoEMgmt()
 {
     const HbaPortList* inventory = getInventory().GetHbaPortList();
@@ -301,7 +301,7 @@ void CnaAdapter::InitFCoEMgmt()
     }
 }
 
-// Copies values in both directions: some are only known to the inventory, and others only to the management service.
+// Copies values in both directions: some values exist only in the inventory, and others only in the management service.
 void CnaAdapter::ExchangeFCoEPortData(HbaPort& hbaPort, CnaPort& port)
 {
     port.m_FCoEWWPN = hbaPort.m_HbaName;

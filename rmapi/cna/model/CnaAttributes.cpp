@@ -328,7 +328,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     if (tag == AdapterIdString && value->empty())
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const bool isSpeedList = tag >= CnaPortText847 && tag <= ForcedLinkSpeed;
-    if (isSpeedList)  // callers receive zeros behind these texts
+    if (isSpeedList)  // callers receive zeros after these texts
         std::fill_n(text, size, '\0');
     if (value)
         snprintf(text, size, "%s", value->c_str());

@@ -114,7 +114,7 @@ constexpr struct {
      VALUE(1)},
     {{FEATURE_DIAGDUMP}, VALUE(2)},
 
-    // These depend on the kind of the function.
+    // These capabilities depend on the kind of the function.
     {{FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
       FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_CNA_FCOE},
      VALUE(info.isFcoe())},
@@ -128,7 +128,7 @@ constexpr struct {
     {{FEATURE_OAS_SUPPORTED}, VALUE(driverSupports(info, KDL_FEATURE_OAS))},
     {{FEATURE_QUORVAL_SUPPORTED}, VALUE(driverSupports(info, KDL_FEATURE_FRAME_PRIORITY))},
 
-    // These depend on the port.
+    // These capabilities depend on the port.
     {{FEATURE_EXTLOOP}, VALUE(!info.isTwistedPair())},
     {{FEATURE_STATISTICS}, VALUE(info.isFcoe() || info.isTwistedPair())},
     {{FEATURE_TRANSCEIVER}, VALUE(info.port && !info.hasSimpleInterface() && !info.isTwistedPair())},
@@ -138,7 +138,7 @@ constexpr struct {
     {{FEATURE_CNA_NIC_ISCSI_COMBO}, VALUE(info.model.is_NIC_iSCSI_Combo(info.name))},
     {{FEATURE_CNA_417}, VALUE(hasFeature417(info))},
 
-    // These depend on the adapter.
+    // These capabilities depend on the adapter.
     {{FEATURE_DIREZOV_CNA}, VALUE(info.isDirezov())},
     {{FEATURE_MORVANE, MORVANE_437}, VALUE(info.isMorvane())},
     {{FEATURE_CNA_421}, VALUE(info.isOfFamily(isBandcoreBoard))},
@@ -149,13 +149,13 @@ constexpr struct {
     {{FEATURE_CNA_443}, VALUE(hasFeature443(info))},
     {{HAS_LOOPBACK}, VALUE(info.adapter&& info.adapter->isLoopbackSupported())},
 
-    // These have the same value for all functions of this host.
+    // These capabilities have the same value for all functions of this host.
     {{FEATURE_CNA_COUNT}, VALUE(info.model.GetCnaCount())},
     {{FEATURE_CNA_ISCSI_PHY_COUNT}, VALUE(info.model.GetiSCSICount())},
     {{FEATURE_CNA_FCOE_COUNT}, VALUE(info.model.GetFCoECount())},
     {{FEATURE_CNA_NIC_COUNT}, VALUE(info.model.GetNICCount())},
 
-    // These need requests to the management service.
+    // These capabilities need requests to the management service.
     {{FEATURE_CNA_QEV}, VALUE(info.isAfterSecondGeneration() && info.model.IsMCSupported(info.name))},
     {{FEATURE_CNA_QEV_ENABLED}, VALUE(info.model.IsQEVenabled(info.name))},
     {{SRIOV_ENABLED}, VALUE(info.model.IsAdapterSRIOVEnabled(info.name))},

@@ -38,7 +38,7 @@ public:
     virtual RM_STATUS SetBeaconing(RM_BEACON_STATE state);  // all states except RM_BEACON_ON switch the beacon off
 
     // Runs a loopback test. Returns RM_STATUS_OK if cycles have run and all have passed, and else RM_STATUS_ERROR.
-    // `results` contains the details. Another thread can cancel the test through it (see rmapi/diag/Results.h).
+    // `results` contains the details. Another thread can cancel the test through `results` (see rmapi/diag/Results.h).
     // `pattern` has at most 8 characters, and needs no final zero if it has 8.
     virtual RM_STATUS CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors, uint32_t infinite,
                                   const char* pattern, rm_diag_results* results);

@@ -150,13 +150,13 @@ TEST_F(ChipFirmware, AfterAnUnclearFailureANewVersionMeansSuccess)
 
 TEST_F(ChipFirmware, WaitForTheChipEndsAfterATimeLimit)
 {
-    // With DOWNLOAD_NO_WAIT, the chip is not asked for its version.
+    // With DOWNLOAD_NO_WAIT, the function does not read the version of the chip.
     importFile(FIRMWARE);
     changeChipSetting("silent-ms", "600000");
     EXPECT_EQ(download(DOWNLOAD_NO_WAIT), RM_STATUS_OK);
     EXPECT_EQ(countSentCommands(GET_CONFIG_COMMAND), 0u);
 
-    // Otherwise the function asks the chip a few times.
+    // Without this flag, the function tries to read the version a few times.
     chip().silentUntilNs = 0;
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(download(), RM_STATUS_ERROR);

@@ -13,7 +13,7 @@ namespace report {
 
 using Views = std::initializer_list<View>;  // the cells of a row, in this order
 
-// A header row. It contains the titles of all fields, also of those whose condition is not met.
+// A header row. It contains the titles of all fields, even of those whose condition is not met.
 struct CsvHeader {
     const char* firstCell = nullptr;  // null if the section has no header row
     Views views = {};
@@ -28,7 +28,7 @@ struct CsvRows {
     bool hasHeaderPerRow = false;                                       // each row has its own header row
     void (*addMoreRows)(CParentRow& section, const Record&) = nullptr;  // adds more rows after each row
 
-    // Return the same rows for other records.
+    // These functions return a copy with a different path, or with a different path and condition.
     constexpr CsvRows withPath(RecordPath newPath) const { return withPath(newPath, condition); }
     constexpr CsvRows withPath(RecordPath newPath, Condition newCondition) const
     {

@@ -22,7 +22,7 @@ std::string macText(const HBA_NAME& name);
 // than three bytes for each pair.
 int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t size, char separator);
 // Converts a text to a name. The text is a MAC address such as "02-D0-F0-51-00-10", or eight pairs of digits with ":"
-// or blanks between them. Returns 0, or 1 and a name of zeros if the text has another form.
+// or blanks between them. Returns 0, or 1 and a name of zeros if the text has a different form.
 int CreateHBAName(HBA_NAME& name, const char* text);
 
 std::string setPortSpeed(uint32_t speeds);  // returns the speeds as text; the parameter is a bit mask of the HBA API

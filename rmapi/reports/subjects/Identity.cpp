@@ -110,8 +110,8 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
 RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
 {
     constexpr Fields DRIVER = {ADAPTER, "DriverName", "DriverVersion"};
-    // HBAINFO_GetHBAAttributes() has set these fields from a NIC function, which has another driver and other boot
-    // code.
+    // HBAINFO_GetHBAAttributes() has set these fields from a NIC function, which has a different driver and different
+    // boot code.
     adapter.set(DRIVER, "");
     adapter.set(bootVersion, "");
     const AttributeReply block(host, RM_GetHBAAttributes, port);

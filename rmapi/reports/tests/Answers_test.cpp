@@ -85,7 +85,7 @@ TEST_F(ReportOfAnswers, ShowsEachAttributeInItsField)
                   "1030|1032|1034|1028|1036|1038|1040|1042|1044|1026|1048|1049|1046|1058|1031|"
                   "1033|1035|1029|1037|1039|1041|1043|1045|1027|1047|n/a|Not Available|1059");
 
-    // Adapters of another family have other firmware.
+    // For this family of adapters, the document shows other parts of the firmware.
     agent.sendOrder(
         formatAcceptOrder(opcodes::ADAPTER_ATTRIBUTES,
                           makeAttributeBlock({{DeviceId, 0xF100}, {BootBiosState, BOOT_ENABLED}}, textTags)));

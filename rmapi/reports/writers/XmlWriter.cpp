@@ -16,7 +16,8 @@ struct Utf8Character {
 // Returns nothing if the text does not start with a valid UTF-8 character.
 static std::optional<Utf8Character> decodeFirstCharacter(std::string_view text)
 {
-    // The smallest code that needs so many bytes. A character in a longer form than necessary is not valid.
+    // The smallest code that needs this number of bytes (the index). A character in a longer form than necessary is not
+    // valid.
     constexpr char32_t MIN_CODE_OF_LENGTH[] = {0, 0, 0x80, 0x800, 0x10000}, MAX_CODE = 0x10FFFF;
     const uint8_t first = uint8_t(text[0]);
     const size_t length = size_t(std::countl_one(first));

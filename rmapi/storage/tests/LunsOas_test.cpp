@@ -104,7 +104,8 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 {
     const char* const SET_STATE = "KDL_SetOASLun";
     const char* const SET_INFO = "KDL_SetOASLunV2";
-    constexpr uint32_t CURRENT_LIST = 0, CONFIGURED_LIST = 1;  // the first and the second call
+    // Values of callsBefore. The function changes the current list first, and then the configured list.
+    constexpr uint32_t CURRENT_LIST = 0, CONFIGURED_LIST = 1;
     const struct {
         const char* failingCall;
         uint32_t callsBefore;
@@ -146,7 +147,7 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
         }
     }
 
-    // A LUN that was not in the current list stays there, but is switched off.
+    // If the LUN was not in the current list before, the failed change adds the LUN to this list, but switched off.
     sim::injectFault({.call = SET_INFO, .skip = CONFIGURED_LIST, .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(setInfo(2, ON, 9, OAS_BOTH), RM_STATUS_ERROR);
     EXPECT_EQ(readList(OAS_CURRENT).back(), (Entry{.lun = 2, .state = OFF, .priority = 0}));
@@ -155,7 +156,7 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 
 TEST_F(OasTest, SwitchesAllLunsOff)
 {
-    // Both functions can do this, each with its own call of the driver library.
+    // Two functions can switch all LUNs off. Each of them uses a different call of the driver library.
     const struct {
         const char* driverCall;
         std::function<RM_STATUS(int option)> switchAllOff;
@@ -219,7 +220,7 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
     expectStatusOfAllCalls(RM_STATUS_ERROR_FEATURE_DISABLED, "OAS is disabled");
     m_port.changeSetting("oas", "1");
 
-    // Another name instead of that of the target
+    // A name that does not belong to any target
     std::swap(m_target.wwn[7], m_target.wwn[6]);
     expectStatusOfAllCalls(RM_STATUS_ERROR_TARGET_NOT_FOUND, "unknown target");
     std::swap(m_target.wwn[7], m_target.wwn[6]);

@@ -55,7 +55,7 @@ protected:
         return attribute.length == sizeof(T) ? loadLe<T>(attribute.value) : T{};
     }
 
-    // Returns a line for each script that the simulated host was asked to start.
+    // Returns a line for each script that was started on the simulated host.
     static std::string readStartedScripts()
     {
         std::string lines;

@@ -23,7 +23,6 @@ sim::Lun makeNamespace(uint32_t id, uint32_t blockSize, uint64_t blocks)
     return {.number = id, .isNamespace = 1, .blockSize = blockSize, .blocks = blocks};
 }
 
-// The blocks of a namespace.
 struct Blocks {
     uint64_t size;  // in bytes
     uint64_t count;
@@ -109,7 +108,7 @@ TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
     EXPECT_EQ(readNamespaces(m_name1, target1, "nqn.first", 1), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(m_namespaces->count, 2u);
 
-    // The subsystem is not connected to this port, behind this target, or by this name.
+    // One argument is wrong in each of these calls: the port, the target, or the name of the subsystem.
     EXPECT_EQ(readNamespaces(m_name2, target1, "nqn.first"), RM_STATUS_ERROR_NVME_NO_SUBSYSTEM);
     EXPECT_EQ(readNamespaces(m_name1, target2, "nqn.first"), RM_STATUS_ERROR_NVME_NO_SUBSYSTEM);
     EXPECT_EQ(readNamespaces(m_name1, target1, "nqn"), RM_STATUS_ERROR_NVME_NO_SUBSYSTEM);

@@ -46,8 +46,8 @@ uint8_t readControllerAttributes(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onControllerAttributes(CONFIG_COMMON, 0x20, readControllerAttributes);
 
-// Reports the versions of the boot images as the expansion ROM stores them. The text behind the first blank of a
-// version is a comment.
+// Reports the versions of the boot images as the expansion ROM stores them. The text after the first blank of a version
+// is a comment.
 uint8_t readBootAttributes(Port& port, ConfigCommand& command)
 {
     constexpr size_t SIZE = 604, FILE_NAME = 524, FILE_NAME_WIDTH = 16;

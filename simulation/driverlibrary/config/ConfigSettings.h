@@ -42,7 +42,7 @@ Trunks trunksOf(const Port& port);
 uint8_t trunkLinkBits(const Port& port, const Trunks& trunks);
 
 // Switches the beacon of a port on or off. With seconds, the beacon goes off again after this time. Only one port of an
-// adapter can have its beacon on: returns false if the beacon of another port prevents that this one is switched on.
+// adapter can have its beacon on: returns false if the beacon of another port is already on.
 bool setBeacon(const Port& port, bool on, uint32_t seconds = 0);
 bool isBeaconOn(const Port& port);
 

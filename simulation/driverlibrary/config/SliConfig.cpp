@@ -11,8 +11,8 @@
 namespace sim {
 namespace {
 
-// Byte offsets in the mailbox. An embedded request is in the mailbox itself. Other requests are in the data area behind
-// it.
+// Byte offsets in the mailbox. An embedded request is in the mailbox itself. Other requests are in the data area after
+// the mailbox.
 constexpr size_t FORM = 4;            // contains the flag EMBEDDED
 constexpr size_t PAYLOAD_LENGTH = 8;  // length of header and payload, but at most LARGEST_EMBEDDED
 constexpr size_t EMBEDDED_HEADER = 24;
@@ -72,7 +72,7 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
     const auto handler = handlers().find(configCommandOf(mailbox));
     const uint8_t status = handler == handlers().end() ? refuseUnsupported(command) : handler->second(port, command);
 
-    // The answer replaces the request. The unused bytes behind an embedded answer end where the data area begins.
+    // The answer replaces the request. The unused bytes after an embedded answer end where the data area begins.
     const size_t answerSize = std::min(command.answerSize, answer.size());
     const size_t unusedEnd = header == EMBEDDED_HEADER && mailbox.size >= DATA_AREA ? DATA_AREA : mailbox.size;
     std::fill(mailbox.bytes + header, mailbox.bytes + payload, uint8_t{0});

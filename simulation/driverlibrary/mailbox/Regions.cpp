@@ -76,7 +76,7 @@ std::vector<uint8_t> factoryContent(const Port& port, uint32_t region)
         return {bytes, bytes + sizeof wakeUp};
     }
     if (region == (isBelowSli4 ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
-        // The region holds the factory's port name with another first byte.
+        // The region holds the factory's port name with a different first byte.
         uint8_t address[sizeof port->factoryWwpn];
         memcpy(address, port->factoryWwpn, sizeof address);
         address[0] = isBelowSli4 ? 0x10 : 0;

@@ -16,7 +16,7 @@ constexpr uint8_t READ_REVISION = 0x11;
 constexpr uint32_t REQUEST_SLI3 = 1u << 27;  // flag in word 1 of the request
 constexpr uint8_t DETAILED = 0x40;           // flag in byte 7 of the reply
 constexpr uint8_t HAS_SLI3 = 0x04;           // flag in byte 7 of the reply
-// Most adapters report the chip in word 2. The device 0xF700 reports it in word 3, and has another value in word 2.
+// Most adapters report the chip in word 2. The device 0xF700 reports it in word 3, and has a different value in word 2.
 // With the setting "chip-word = 3", any adapter reports it in word 3, and word 2 is 0.
 constexpr uint16_t CHIP_IN_WORD_3 = 0xF700;
 constexpr uint32_t NO_CHIP = 0xABC;

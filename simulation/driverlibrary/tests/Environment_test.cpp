@@ -78,7 +78,7 @@ TEST_F(Environment, PersistentLinkDownTakesEffectAtNextReset)
     EXPECT_EQ(KDL_GetPersistLinkDown(port->board, &down), KDL_OK);
     EXPECT_EQ(down, 1);
 
-    // Without the setting, the next reset brings it up again.
+    // Without the setting, the next reset brings the link up again.
     ASSERT_EQ(KDL_SetPersistLinkDown(port->board, 0), KDL_OK);
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
     EXPECT_EQ(readLinkState(), KDL_LINK_UP);

@@ -83,7 +83,7 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     sim::notifyChange(port, sim::Change::Targets, 0x01020304);
     EXPECT_EQ(waitForEvent().data, (std::vector<uint8_t>{0x61, 4, 0, 8, 1, 2, 3, 4}));
 
-    // There are no events of an unregistered handler, and none of other ports.
+    // An unregistered handler receives no events, and the other handler receives no events of other ports.
     EXPECT_EQ(KDL_unRegisterForEvent(port->board, temperature), KDL_OK);
     EXPECT_EQ(KDL_unRegisterForEvent(port->board, temperature), KDL_FAILED);
     sim::setTemperature(port, 40, false);

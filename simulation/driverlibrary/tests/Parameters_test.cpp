@@ -66,7 +66,7 @@ TEST_F(Parameters, DriverReadsValuesFromFileWhenItIsLoaded)
     readParameter(port, "nodev-tmo", &index);
     ASSERT_EQ(SetCfgParam(port->board, index, 17), KDL_OK);
 
-    // The file of a current driver takes effect at the next load, except the part behind "#".
+    // The file of a current driver takes effect at the next load, except the part after "#".
     writeFile("/etc/modprobe.d/riz-frfc.conf",
               "# Dovove frfc options\n"
               "options frfc frfc_nodev_tmo=45 frfc_log_verbose=0x40 frfc_log_verbose_console=1 # frfc_automap=0\n");

@@ -26,8 +26,7 @@ KdlVport makeRecord(uint8_t last)
 
 uint32_t countVirtualPorts(const sim::Port& port)
 {
-    // The driver may overwrite the memory behind the list, even if the capacity is 0. So the list is larger than
-    // needed.
+    // The driver may overwrite the memory after the list, even if the capacity is 0. So the list is larger than needed.
     const auto list = makeEntryList(&KdlVportList::count, 64);
     list->count = 0;
     const int result = KDL_VPGetList(port->board, list.get());
@@ -41,7 +40,7 @@ using VirtualPorts = AdapterTest;
 
 TEST_F(VirtualPorts, ExistUntilDeletedOrDriverIsReloaded)
 {
-    // A virtual port exists also after the process that has created it.
+    // A virtual port remains when the process that has created it ends.
     const sim::Port& port = this->port(0xF400);
     KdlVport first = makeRecord(1), second = makeRecord(2);
     ASSERT_TRUE(runInOtherProcess([&] { return KDL_VPCreate(port->board, "first", &first) == KDL_OK; }));
@@ -55,7 +54,7 @@ TEST_F(VirtualPorts, ExistUntilDeletedOrDriverIsReloaded)
     EXPECT_EQ(attributes.wwnn, makeRecord(1).wwnn);
     EXPECT_EQ(attributes.readiness, ALL_READY);
 
-    // The first one is deleted, the second one disappears with the driver.
+    // The first virtual port is deleted. The second one disappears when the driver is loaded again.
     constexpr uint32_t DELETE_MODE = 2;
     EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, 0), KDL_OK);
     EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, 0), UNKNOWN_PORT);
@@ -99,7 +98,7 @@ TEST_F(VirtualPorts, ListLunsAndFabricAddresses)
     struct {
         uint32_t count;
         uint32_t reserved;
-        KdlNode entries[7];  // the driver may overwrite one entry behind the capacity of 6
+        KdlNode entries[7];  // the driver may overwrite one entry more than the capacity of 6
     } list{6, 0, {}};
     ASSERT_EQ(KDL_GetAllNodeInfoByWWN(port->board, &virtualPort.wwpn, reinterpret_cast<KdlNodeList*>(&list)), KDL_OK);
     ASSERT_EQ(list.count, 6u);

@@ -26,7 +26,7 @@ struct Listener {
         self.events.push_back({event, fabricPortId});
         self.eventArrived.notify_all();
     }
-    // Waits until there are so many events, but not longer than 20 seconds. Returns all events.
+    // Waits until this number of events has arrived, but not longer than 20 seconds. Returns all events.
     std::vector<PortEvent> waitForEvents(size_t count)
     {
         std::unique_lock lock(mutex);

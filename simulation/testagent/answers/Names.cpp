@@ -1,4 +1,4 @@
-// Requests for the names of ports. Byte 4 of each reply contains the status of the names, also if the request is
+// Requests for the names of ports. Byte 4 of each reply contains the status of the names, even if the request is
 // refused. A refusal contains its own status in the explanation byte.
 #include "RmNames.h"
 #include "simulation/testagent/Handlers.h"

@@ -63,7 +63,7 @@ using Properties = std::initializer_list<const char*>;  // names of consecutive 
 void writeNumbers(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
 void writeFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
 // Sets each property to the text `on` or `off`, if its word in the request is 1 or 0. The word 0xFFFFFFFF leaves a
-// property unchanged. If another word occurs, the function changes nothing and returns false.
+// property unchanged. If a word has any other value, the function changes nothing and returns false.
 bool applyFlags(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
                 const char* off);
 

@@ -1,4 +1,5 @@
-// Requests for the initiator of an iSCSI function, and for the portals that tell the initiator which targets exist.
+// Requests for the initiator of an iSCSI function, and for the portals that report the existing targets to the
+// initiator.
 #include "simulation/testagent/converged/IscsiRecords.h"
 
 namespace agent {

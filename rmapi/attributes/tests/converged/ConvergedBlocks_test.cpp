@@ -169,7 +169,7 @@ TEST_F(ConvergedBlocks, RoceFunctionsHaveTheAttributesOfNicFunctions)
     EXPECT_EQ(adapter.text(HardwareVersion), "E4 B2");
     const Block port = buildBlock(ROCE_NIC, buildPortAttributes);
     EXPECT_EQ(port.text(NicPortText803), "enp66s0f0");
-    EXPECT_FALSE(port.hasTag(CnaPortText819));  // the function is no vNIC
+    EXPECT_FALSE(port.hasTag(CnaPortText819));  // the function is not a vNIC
 }
 
 TEST_F(ConvergedBlocks, IscsiFunctionsHaveTheirAttributes)
@@ -330,12 +330,14 @@ TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
             EXPECT_TRUE(hasRead("ActiveFirmwareVersion") && hasRead("PhysicalLinkStatus"));
             service.clearCalls();
             buildBlock(name, builder);
-            // The other builders use the old state for some time.
+            // buildDiscoveryAttributes() always reads the link state again. The other builders use the state that was
+            // read last, for some time.
             EXPECT_EQ(hasRead("PhysicalLinkStatus"), builder == buildDiscoveryAttributes);
         }
 }
 
-// The other builders treat a feature that cannot be read as missing.
+// If the kind of a port cannot be read, its statistics cannot be built. The other builders treat a feature that cannot
+// be read as missing.
 TEST_F(ConvergedBlocks, StatisticsNeedTheKindOfThePort)
 {
     for (const uint32_t tag : {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC, FEATURE_CNA_FCOE}) {
@@ -347,7 +349,7 @@ TEST_F(ConvergedBlocks, StatisticsNeedTheKindOfThePort)
     EXPECT_EQ(buildBlock(THIRD_NIC, buildStatistics).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
-// A port only reports that its link is kept down if the port can be disabled and is no converged function.
+// A port only reports that its link is kept down if the port can be disabled and is not a converged function.
 TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
 {
     sim::Port& port = this->port(0xF100);

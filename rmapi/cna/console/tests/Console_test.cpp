@@ -178,7 +178,7 @@ TEST_F(Console, PrintsEveryListingAndNothingAfterAFailure)
     for (const auto& row : CASES)
         EXPECT_THAT(outputOf(row.command, row.path, "-1"), AllOf(testing::StartsWith(row.title), HasSubstr(row.part)));
 
-    // The adapter is busy at each call. Two commands succeed all the same, and print default values.
+    // The adapter is busy at each call. Two commands succeed nevertheless, and print default values.
     service.injectFault({.status = MAL_ADAPTER_BUSY});
     for (const auto& row : CASES) {
         if (run(row.command, row.path, {"-1"}) != RM_STATUS_OK) {

@@ -32,7 +32,7 @@ protected:
         const char* name;
         std::function<RM_STATUS()> run;
         PropertyNames optional = {};  // the read succeeds without them, but fails if the adapter is busy
-        PropertyNames ignored = {};   // the read succeeds without them, and also if the adapter is busy
+        PropertyNames ignored = {};   // the read succeeds without them, even if the adapter is busy
     };
 
     Read makeRead(const char* name, auto read, const std::string& path, PropertyNames optional = {},

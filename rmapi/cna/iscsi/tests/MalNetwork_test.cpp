@@ -93,7 +93,7 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
     hideName("MACAddress");
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_MAL);
 
-    // The adapter is busy when the speed is read. The numbers are read all the same.
+    // The adapter is busy when the speed is read. The numbers are read nevertheless.
     failAsBusy("PortSpeed");
     config = {};
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_HBA_BUSY);

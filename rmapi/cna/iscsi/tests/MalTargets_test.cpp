@@ -10,7 +10,8 @@ using namespace converged;
 
 namespace {
 
-// "Vault" is a storage system that the simulated network contains, but the initiator does not know yet.
+// "Vault" is a storage system that the simulated network contains, but that is not in the initiator's list of targets
+// yet.
 constexpr MAL_IpAddress VAULT = {{192, 168, 20, 70}, {{0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x70}}};
 constexpr char VAULT_IPV6[] = "fd20:0000:0000:0000:0000:0000:0000:0070";
 constexpr MAL_AuthOptions VAULT_CHAP = {"mutual chap", "host-five", "initiator-secret", "vault", "vault-secret"};
@@ -95,7 +96,7 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
 
 TEST_F(MalTargets, WritesAllLoginOptionsAlsoAfterARefusal)
 {
-    // The service refuses the header digest MD5. A refusal of InitialR2T is no failure.
+    // The service refuses the header digest MD5. A refusal of InitialR2T is not a failure.
     const MAL_LoginOptions wrongDigest = {"Yes", "", "MD5", "CRC32C"}, wrongR2T = {"Maybe", "No"};
     EXPECT_EQ(withRequests(MAL_SetTargetLoginOptions(archive, &wrongDigest)),
               Outcome(RM_STATUS_ERROR_MAL, "DataDigest=CRC32C HeaderDigest=MD5 InitialR2T=Yes"));
@@ -182,7 +183,7 @@ TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
         EXPECT_EQ(count, row.count);
     }
 
-    // The record of a target has entries for 64 portals. The members behind them are not overwritten.
+    // The record of a target has entries for 64 portals. The members after these entries are not overwritten.
     MAL_TargetProperties target{};
     ASSERT_EQ(MAL_GetTargetProperties(archive, &target), RM_STATUS_OK);
     EXPECT_EQ(target.portals[63].TargetPortNumber, 63);
@@ -200,7 +201,8 @@ TEST_F(MalTargets, FindsADiscoveryPortalByItsAddressAndTcpPort)
     ASSERT_EQ(iSCSI_getSendTargetPortalTag(initiator, &wanted, tags, &index), RM_STATUS_OK);
     EXPECT_EQ(int32_t(tags[index]), node("Discovery/SendTargetPortal3").tag());
 
-    // The first portal has an IPv4 address. Another TCP port or another address is not found, and keeps the index.
+    // The first portal has an IPv4 address. A portal with a different TCP port or address is not found, and the index
+    // keeps its value.
     const std::pair<RM_IP_INFO, RM_STATUS> cases[] = {
         {{{192, 168, 20, 50}, 3260}, RM_STATUS_OK},
         {{{192, 168, 20, 50}, 3261}, RM_STATUS_ERROR},
@@ -221,7 +223,7 @@ TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
     const int32_t target = vault.tag, eto = 30;
     EXPECT_EQ(MAL_AddTarget(initiator, &vault), RM_STATUS_ERROR_DUPLICATE);
 
-    // The target gets a second portal, and another time-out (ETO).
+    // The target gets a second portal, and a new time-out (ETO).
     const MAL_TargetPortal secondPortal = {VAULT, 3260}, portalWithoutTcpPort = {VAULT, 0};
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &portalWithoutTcpPort), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &secondPortal), RM_STATUS_OK);

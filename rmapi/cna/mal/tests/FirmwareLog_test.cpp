@@ -10,7 +10,7 @@ namespace {
 constexpr uint32_t KEEP = MAL_LOG_UNCHANGED;
 constexpr char NO_REQUESTS[] = "";
 
-// A status, and the changes that the service was asked to make.
+// A status, and the changes that the library has requested from the service.
 using Result = std::pair<RM_STATUS, std::string>;
 
 class FirmwareLog : public MalOperations {
@@ -101,7 +101,7 @@ TEST_F(FirmwareLog, WritesTheFirstTwoDestinationsOfAModule)
 // The numbers of a destination are the port mask, the function mask and the trace level.
 TEST_F(FirmwareLog, WritesOnlyValidSettings)
 {
-    // The settings behind an unknown destination are ignored.
+    // The settings after an unknown destination are ignored.
     EXPECT_EQ(configureModule({{{2, 16, 6, "RAM"}, {99, 999, 77, "DISK"}, {1, 1, 1, "UART"}}, "Link"}),
               Result(RM_STATUS_OK, "PCIFunctionMask=0x10 PortMask=0x2 TraceLevel=8"));
     EXPECT_EQ(configureModule({{{KEEP, KEEP, 0, "RAM"}}, "Link"}), Result(RM_STATUS_OK, NO_REQUESTS));
@@ -165,7 +165,7 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     char tooSmall[5];
     EXPECT_EQ(Dmp_CopyToMal_SnapshotMode(tooSmall, sizeof tooSmall, SNAPSHOT_RAM), RM_STATUS_ERROR_INVALID_ARG);
 
-    // Save a core dump, also of a controller that is dead.
+    // Save a core dump, even of a controller that is dead.
     EXPECT_EQ(GenerateCoreDump(controller, "", file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(GenerateCoreDump(tag(DEAD_ADAPTER), "dead", file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(contentOf(file), "dead core of KZ50217004\n");

@@ -18,7 +18,8 @@ constexpr char NO_REQUESTS[] = "";
 // A code that the service can return, and that the library does not interpret.
 constexpr int32_t OTHER_SERVICE_CODE = 77;
 
-// A status, and the changes that the service was asked to make. In the text, "~" stands for an omitted parameter.
+// A status, and the changes that the library has requested from the service. In the text, "~" stands for an omitted
+// parameter.
 using Result = std::pair<RM_STATUS, std::string>;
 
 class MalChanges : public MalOperations {
@@ -101,7 +102,8 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
         return withRequests(MAL_SetPhyPortSpeedSettings(portTag, speed, mode, cableLength));
     };
 
-    // The service is not asked to change these settings: the mode is unknown, or the tag is not that of a port.
+    // The library does not send these requests to the service, because the mode is unknown, or because the tag does not
+    // belong to a port.
     EXPECT_EQ(setSpeed(port, "1Gb", INVALID_MODE, 1), Result(RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS));
     EXPECT_EQ(setSpeed(nic, "1Gb", INVALID_MODE, 1), Result(RM_STATUS_ERROR_MAL, NO_REQUESTS));
 
@@ -253,7 +255,7 @@ TEST_F(MalChanges, RunsActionsByPath)
         // The action requires the parameter "Mode".
         {{"Speed=1Gb"}, {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
         {{"Mode"}, {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
-        // These are more parameters than this action, or than any action has.
+        // These are too many parameters: first for this action, and then for any action.
         {{"Mode=Default", "a=1", "b=2", "c=3"}, {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
         {std::vector<const char*>(7, "Mode=Default"), {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
         // The service refuses this value.

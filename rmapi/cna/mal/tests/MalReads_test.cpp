@@ -156,7 +156,7 @@ TEST_F(MalReads, AcceptsBlocksOfConfigurationSpaceWithAWrongLength)
     auto bytes = createUntouchedRecord<std::array<uint8_t, MAL_PCI_CONFIG_BYTES>>();
     EXPECT_EQ(MAL_Dump_PciConfigRegion(tag(NIC), "DumpOddly", bytes.data()), RM_STATUS_OK);
 
-    // Missing bytes keep their value (0x55), and bytes behind a block are ignored.
+    // Missing bytes keep their value (0x55), and bytes after the end of a block are ignored.
     EXPECT_EQ(hexText(&bytes[63], 4) + hexText(&bytes[127], 2), "0ba1a255550b");
 
     // The text with the bytes cannot be read.

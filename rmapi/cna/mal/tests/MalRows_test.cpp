@@ -97,7 +97,7 @@ TEST_F(MalRows, ConvertsTextsToTypedValues)
         Reader reader;
         const char *name, *text;  // the text is null if the property does not exist
         RM_STATUS status;
-        // The first bytes of the field. For numbers, flags, IPv4 and MAC addresses, the last byte is the one behind the
+        // The first bytes of the field. For numbers, flags, IPv4 and MAC addresses, the last byte is the one after the
         // value, which must remain 0x55.
         std::string bytes;
     } cases[] = {

@@ -111,7 +111,7 @@ Answer send(const sim::Port& port, const Request& request, uint32_t words = MAIL
     return sendMailbox(port, mailbox, EMBEDDED_HEADER);
 }
 
-// Sends a request in a separate buffer behind the mailbox. The answer replaces the request in this buffer.
+// Sends a request in a separate buffer after the mailbox. The answer replaces the request in this buffer.
 Answer sendInBuffer(const sim::Port& port, const Request& request, uint32_t bufferSize)
 {
     Bytes mailbox(MAILBOX_SIZE + bufferSize);
@@ -264,8 +264,9 @@ TEST_F(Config, BeaconIsOnAtOnlyOnePortOfAdapter)
         return send(port, {READ_BEACON, 20, {static_cast<uint8_t>(0x40 | port->portNumber)}}).payload[0] == 1;
     };
 
-    // The second port cannot switch its beacon on, but it can switch it off. Another adapter is independent. The first
-    // byte of a request names the port: 0x40 is the first port of an adapter, and 0x41 the second one.
+    // The second port cannot switch its beacon on, but it can switch it off. The beacons of different adapters are
+    // independent. The first byte of a request names the port: 0x40 is the first port of an adapter, and 0x41 the
+    // second one.
     EXPECT_EQ(outcome(send(first, {SET_BEACON, 20, {0x40, 1}})), DONE);
     EXPECT_EQ(outcome(send(second, {SET_BEACON, 20, {0x41, 1}})), ALREADY_SET);
     EXPECT_EQ(outcome(send(second, {SET_BEACON, 20, {0x41, 0}})), DONE);
@@ -364,7 +365,7 @@ TEST_F(Config, EepromIsReadInPieces)
     EXPECT_EQ(text(90, 6) + text(84, 6), std::string(port->serialNumber).append(2, ' '));
     EXPECT_EQ(memcmp(&image[270 + 8], port->factoryWwpn, 8), 0);
 
-    // A read behind the end fails.
+    // A read beyond the end fails.
     EXPECT_EQ(outcome(send(port, {READ_EEPROM, 8, {128, 0, 0, 0, 0, 6}})), BAD_FIELD);
 }
 

@@ -25,7 +25,7 @@ constexpr size_t DATA = 256;                         // byte offset of the data 
 constexpr size_t FIRST_WORD = 40, SECOND_WORD = 44;  // byte offsets of the first words of a request or an answer
 constexpr uint32_t PIECE_SIZE = 1024;
 
-// Sends one command for an object. The data of the object are in the area behind the mailbox.
+// Sends one command for an object. The data of the object are in the area after the mailbox.
 struct ObjectCommand {
     Bytes mailbox;
     int result = 0;

@@ -39,12 +39,12 @@ TEST_F(Answers, RevisionReportsChipAndPrograms)
     EXPECT_EQ(revision.word(32) & 0xFFFF, 0x2092u);
     EXPECT_EQ(revision.word(72) >> 24, SLI2_OVERLAY);
 
-    // The same with the program for SLI-3.
+    // The same request, but also for the program for SLI-3.
     TestMailbox revisionWithSli3 = sendCommand(port, READ_REVISION, DETAILED_REQUEST | WITH_SLI3);
     EXPECT_EQ(revisionWithSli3.bytes[7] & HAS_SLI3, HAS_SLI3);
     EXPECT_EQ(revisionWithSli3.word(72) >> 24, SLI3_OVERLAY);
 
-    // Old firmware has another form of the reply.
+    // The reply of old firmware has a different form.
     port.changeSetting("old-revision", "1");
     revision = sendCommand(port, READ_REVISION, DETAILED_REQUEST);
     EXPECT_EQ(revision.bytes[7] & DETAILED, 0);

@@ -148,7 +148,7 @@ TEST_F(Dump, ErasedSli4RegionMustBeCreatedBeforeWriting)
     ASSERT_EQ(KDL_IssueDumpMBox(port->board, KDL_DUMP_REGION, 0, EFI_REGION, 2, tail, &length), KDL_OK);
     EXPECT_STREQ(tail, "IB");
 
-    // After the erase, it does not exist until it is created.
+    // After the erase, the region does not exist until it is created again.
     ASSERT_EQ(KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_ERASE, EFI_REGION, nullptr, 0, &result), KDL_OK);
     EXPECT_NE(KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_WRITE, EFI_REGION, bytes, sizeof bytes, &result), KDL_OK);
     EXPECT_EQ(result, REGION_MISSING);

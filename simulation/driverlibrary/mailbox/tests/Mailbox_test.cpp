@@ -71,7 +71,7 @@ TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
                    written.bytes[LAST_PARAMETER] == 0xEF;
         }));
 
-        // The port itself uses them after the driver has been loaded again.
+        // The port itself uses the new names only after the driver has been loaded again.
         EXPECT_FALSE(usesNames(port, NEW_NAMES));
         sim::reloadDriver();
         EXPECT_TRUE(usesNames(port, NEW_NAMES));

@@ -185,7 +185,8 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
 
 TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
 {
-    // The address sanitizer reports a write behind the buffer. Texts have a final zero, in contrast to the two names.
+    // The address sanitizer reports a write beyond the end of the buffer. Texts have a final zero, in contrast to the
+    // two names.
     constexpr uint32_t FIRST_TAG = 513, END_TAG = 870;
     for (const HBA_NAME& name : {THIRD_NIC, ISCSI_FUNCTION, FCOE_FUNCTION})
         for (uint32_t tag = FIRST_TAG; tag < END_TAG; ++tag)

@@ -12,7 +12,8 @@ protected:
     // Runs a loopback test on the second port. `results` contains the results.
     RM_STATUS runLoopback(int test, uint32_t cycles, bool stopOnErrors = false, std::string_view pattern = "")
     {
-        // This buffer is only as large as necessary. So the address sanitizer reports a read behind the pattern.
+        // This buffer is only as large as necessary. So the address sanitizer reports a read beyond the end of the
+        // pattern.
         const auto buffer = std::make_unique<char[]>(std::min<size_t>(pattern.size() + 1, RM_DIAG_PATTERN_SIZE));
         std::ranges::copy(pattern, buffer.get());
         results = {};
