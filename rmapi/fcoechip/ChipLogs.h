@@ -10,7 +10,7 @@
 
 #include "rmapi/fcoechip/ChipCommands.h"
 
-// An entry of the table that lists the chip's logs. The public record is ZozoviLogConfig.
+// An entry of the table that lists the chip's logs.
 struct ChipLogInfo {
     uint16_t id;
     uint16_t entries;
@@ -23,8 +23,7 @@ struct ChipLogEntry {
     std::string text;
 };
 
-// The entries of a log. The chip stores them in a ring, where a new entry replaces the oldest one. The public record is
-// ZozoviLogData.
+// The entries of a log. The chip stores them in a ring, where a new entry replaces the oldest one.
 struct ChipLog {
     uint16_t head = 0;                  // the index of the entry that the chip writes next
     std::vector<ChipLogEntry> entries;  // from the oldest to the newest

@@ -408,8 +408,8 @@ void Port::unlock() const
     pthread_mutex_unlock(&m_state->mutex);
 }
 
-// Returns the port to the state `first`, and removes everything that is stored for the port. Returns false if the port
-// was already in this state.
+// Resets the port to the state `first`, and clears everything that is stored for the port. Returns false if the port
+// already had this state, and nothing was stored for it.
 bool Port::reset(const PortState& first) const
 {
     // The lock is before this member, and must not be changed.

@@ -5,7 +5,7 @@
 // three numbers:
 //
 //     return readGroup(MalNode(session) / "Connection0",
-//                      {{MAL_TEXTS, {ROWS(connection, Status)}, MAL_IGNORE},
+//                      {{MAL_TEXTS, {ROWS(connection, Status)}, MAL_IGNORE_FAILURE},
 //                       {MAL_INTEGERS, {ROWS(connection, TCPMSS, SourcePortNumber), {"ID", connection->id}}}});
 #pragma once
 

@@ -33,7 +33,7 @@ struct Transfer {
     uint8_t command;  // the command that has erased the flash; 0 if no transfer is running
     uint8_t area;
     ProgramId program;
-    // Addresses: the flash is erased from begin to erased, and the caller has to erase it up to end.
+    // Addresses. The caller must erase the flash from begin to end, and has already erased it up to erased.
     uint32_t begin, erased, end;
     uint32_t received;
     bool isDamaged;
@@ -103,8 +103,8 @@ uint16_t storeCheckedProgram(const Port& port, std::string_view bytes, bool isDa
     return storeProgram(port, bytes, isDamaged) ? MAILBOX_OK : MAILBOX_NO_SPACE;
 }
 
-// Stores programs that follow each other without a gap. Some images begin with another word, which is recognised by its
-// highest bit.
+// Stores programs that follow each other without a gap. Some images begin with an additional word before the first
+// program. The highest bit of this word is set.
 uint16_t storeAllPrograms(const Port& port, std::string_view bytes, bool isDamaged)
 {
     if (wordAt(bytes, 0) >> 31)
