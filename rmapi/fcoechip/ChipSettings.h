@@ -7,7 +7,7 @@
 // ---- Parameters
 
 // Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the board has no port name. If switchMode is 0, the caller must already
-// hold the semaphore, and must have put the chip into the right mode.
+// have a ChipSession (see ChipSession.h).
 RM_API RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMode);
 RM_API RM_STATUS CRM_SetZozoviParam(int board, uint32_t which, uint32_t value);
 

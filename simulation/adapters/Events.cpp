@@ -34,8 +34,8 @@ void wakeReaders(EventRing& events)
     syscall(SYS_futex, &events.wakeups, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
 }
 
-// A static variable in a function, because listeners register themselves while the libraries are being loaded. Global
-// variables may not exist yet.
+// The list is a static variable of a function, because listeners register themselves while the libraries are being
+// loaded. A global variable may not exist yet at that time.
 std::vector<ChangeListener>& listeners()
 {
     static std::vector<ChangeListener> registered;

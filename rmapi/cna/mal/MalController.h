@@ -65,7 +65,8 @@ RM_API RM_STATUS MAL_GetBCProperties(int32_t controller, MAL_ControllerPropertie
 RM_API RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogEntry* entry);
 RM_API RM_STATUS MAL_ClearEventLog(int32_t controller);
 
-// The service writes the controller's data about failures to a file. Returns MAL_NO_FAT_DATA if there is none.
+// The service writes the controller's data about failures to a file. Returns MAL_NO_FAT_DATA if the controller has no
+// such data.
 RM_API RM_STATUS MAL_GetFatData(int32_t controller, const char* path);
 RM_API RM_STATUS MAL_ClearFatData(int32_t controller);
 

@@ -26,7 +26,7 @@ public:
     // zero.
     RM_STATUS get(const char* property, std::string& text, uint32_t bufferSize = MAL_TEXT_SIZE) const;
     RM_STATUS set(const char* property, const std::string& text) const;
-    // Writes a property that find() has returned. A caller can so distinguish a missing property from a failed write.
+    // Writes a property that find() has returned. So a caller can distinguish a missing property from a failed write.
     RM_STATUS set(const MalNode& property, const std::string& text) const;
 
     // Makes the service read the properties of this node from the adapter again.

@@ -45,7 +45,7 @@ TEST_F(ChipCommands, DebugModeOnlyIgnoresRefusedModesAndResets)
         EXPECT_EQ(CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE), expected);
         EXPECT_EQ(CRM_ZozoviCmd_Panic(board), RM_STATUS_ERROR);
     }
-    // A failure of the driver is never ignored.
+    // The debug mode never ignores a failure of the driver.
     sim::removeAllFaults();
     EXPECT_EQ(CRM_ZozoviCmd_Reset(withoutChip->board, 0), RM_STATUS_ERROR);
 }

@@ -47,7 +47,7 @@ protected:
 
 TEST_F(ChipFirmwareThere, ReportsWhetherTheRemoteChipRunsTheNewFirmware)
 {
-    // A faulty file changes nothing. Without a wait, the caller receives the code of the fault.
+    // A faulty file changes nothing. With DOWNLOAD_NO_WAIT, the caller receives the code that describes the fault.
     constexpr uint32_t WRONG_IMAGE_TYPE = 409;
     const uint32_t before = readRunningVersion();
     EXPECT_EQ(update({.version = NEW, .type = 3}, DOWNLOAD_NO_WAIT), WRONG_IMAGE_TYPE);

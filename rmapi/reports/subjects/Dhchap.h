@@ -47,7 +47,8 @@ RM_STATUS HBAINFO_GetAuthConfig(_FCPORT& port, const HBA_NAME& entity, _HOSTINFO
 RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supported, bool& secondCapability);
 // Reads the settings for the authentication between the port and the entity, from any version of the DH-CHAP functions.
 RM_STATUS getGetAuthConfig(_HOSTINFO& host, const HBA_NAME& port, const HBA_NAME& entity, _RM_DHCHAP_CONFIG_V2& config);
-// Replaces all settings by their defaults, but keeps both names. Returns RM_STATUS_ERROR_INVALID_ARG if config is null.
+// Replaces all settings by their defaults, but keeps the names of the port and of the entity. Returns
+// RM_STATUS_ERROR_INVALID_ARG if config is null.
 RM_STATUS setDefaultAuthConfigData(_RM_DHCHAP_CONFIG_V2* config);
 
 }  // namespace report

@@ -41,8 +41,8 @@ Trunks trunksOf(const Port& port);
 // to 3.
 uint8_t trunkLinkBits(const Port& port, const Trunks& trunks);
 
-// Switches the beacon of a port on or off. With seconds, the beacon goes off again after this time. Only one port of an
-// adapter can have its beacon on: returns false if the beacon of another port is already on.
+// Switches the beacon of a port on or off. If seconds is not 0, the beacon goes off again after this time. Only one
+// port of an adapter can have its beacon on: returns false if the beacon of another port is already on.
 bool setBeacon(const Port& port, bool on, uint32_t seconds = 0);
 bool isBeaconOn(const Port& port);
 

@@ -67,7 +67,7 @@ void writeFlags(Reply& reply, size_t offset, const Node& node, Properties proper
 bool applyFlags(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
                 const char* off);
 
-HBA_NAME parseMac(const std::string& text);  // followed by two zero bytes
+HBA_NAME parseMac(const std::string& text);  // the last two bytes of the result are 0
 std::string formatMac(HBA_NAME address);
 
 // Returns the index of a word in a list, ignoring case, or the size of the list if the word is not in the list.

@@ -11,14 +11,14 @@ namespace {
 
 using PropertyNames = std::set<std::string>;
 
-// Calls a function that reads one record. Returns the status, and drops the record.
+// Calls a function that reads one record. Returns only the status.
 template <typename Record>
 RM_STATUS readStatus(RM_STATUS (*read)(int32_t, Record*), int32_t node)
 {
     return read(node, std::make_unique<Record>().get());
 }
 
-// Calls a function that reads a list. Returns the status, and drops the list.
+// Calls a function that reads a list. Returns only the status.
 template <typename Entry>
 RM_STATUS readStatus(RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t node)
 {

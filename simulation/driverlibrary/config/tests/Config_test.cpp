@@ -122,7 +122,7 @@ Answer sendInBuffer(const sim::Port& port, const Request& request, uint32_t buff
     return sendMailbox(port, mailbox, MAILBOX_SIZE);
 }
 
-// Sends another mailbox command, which must succeed, and returns the mailbox.
+// Sends a mailbox command that contains no configuration command. The command must succeed. Returns the mailbox.
 Bytes sendMailboxCommand(const sim::Port& port, uint8_t command)
 {
     Bytes mailbox(MAILBOX_SIZE);
