@@ -359,7 +359,7 @@ void CPortInfo::QueueTargetRetry(const HBA_NAME& name)
     m_portsToRead->AddEntry(*known);
 }
 
-static bool hasStateChanged(const HBA_NAME& port, const char* name, uint8_t oldFlags, uint8_t newFlags)
+static bool checkAndLogStateChange(const HBA_NAME& port, const char* name, uint8_t oldFlags, uint8_t newFlags)
 {
     if ((oldFlags ^ newFlags) & ISCSI_TARGET_SESSIONS) {
         disco_printf(DISC_LOG_IN_BAND, &port, "Target %s sessions value changed - new sessions=%s", name,
@@ -385,7 +385,7 @@ static bool haveTargetsChanged(const HBA_NAME& port, const CTargetList& oldTarge
             disco_printf(DISC_LOG_IN_BAND, &port, "New iSCSI target %s found on local port", name);
             return true;
         }
-        if (hasStateChanged(port, name, known->GetISCSITarget()->flags, target.GetISCSITarget()->flags))
+        if (checkAndLogStateChange(port, name, known->GetISCSITarget()->flags, target.GetISCSITarget()->flags))
             return true;
     }
     return false;

@@ -313,7 +313,7 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
     fs::rename(repository + ".old", repository);
 }
 
-TEST_F(SettingsNote, HostListAndScriptOutputAreNotReachedThroughLinks)
+TEST_F(SettingsNote, RootRefusesLinksInPlaceOfHostListAndRepository)
 {
     // A member replaces the host list and the repository by links.
     const std::string list = INSTALL + "hbahosts.lst", repository = INSTALL + "repository";

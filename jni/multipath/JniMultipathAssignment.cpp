@@ -38,8 +38,8 @@ static int parseRoutePath(std::string_view text, uint32_t* adapter, uint32_t* ta
     return !parseNumberAfter('c', text, MAX_ADAPTER, adapter) || !parseNumberAfter('t', text, MAX_TARGET, target);
 }
 
-// Returns RM_STATUS_OK if the target is bound to its WWPN, and `notBound` if it has no binding.
-static jint checkBinding(const HBA_NAME& host, const HBA_NAME& port, uint32_t target, jint notBound)
+// Returns RM_STATUS_OK if the target is bound to its WWPN, and `notBoundStatus` if it has no binding.
+static jint checkBinding(const HBA_NAME& host, const HBA_NAME& port, uint32_t target, jint notBoundStatus)
 try {
     const auto bindings =
         fetchList(&RM_BindingList::entries,
@@ -52,7 +52,7 @@ try {
     }
     const auto binding = std::ranges::find(bindings.entries, target, &RM_NodeInfoEntry::targetID);
     if (binding == bindings.entries.end())
-        return notBound;
+        return notBoundStatus;
     return binding->Type == NODE_BY_WWPN ? jint{RM_STATUS_OK} : NOT_BOUND_BY_PORT_NAME;
 } catch (const std::bad_alloc&) {
     return RM_STATUS_ERROR_BUFFER_ALLOC;
@@ -71,8 +71,8 @@ static jint verifyPathPersistentBinding(const RendlowDriver& driver, std::string
     if (RM_GetBindingSupport(driver.host(), port, BINDINGS_CURRENT, &support) != RM_STATUS_OK ||
         !(support & BIND_TO_WWPN))
         return NO_BINDING_BY_PORT_NAME;
-    const jint notBound = NOT_BOUND + (pathIndex == 1 || pathIndex == 2 ? pathIndex : 0);
-    return checkBinding(driver.host(), port, target, notBound);
+    const jint notBoundStatus = NOT_BOUND + (pathIndex == 1 || pathIndex == 2 ? pathIndex : 0);
+    return checkBinding(driver.host(), port, target, notBoundStatus);
 }
 
 static void requireBinding(const RendlowDriver& driver, const std::string& path, const char* operation)

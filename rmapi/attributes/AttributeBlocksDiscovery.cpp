@@ -3,7 +3,7 @@
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-static void appendFunction(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
+static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL, {Manufacturer, SerialNumber, Model});
     appendMacAddress(block, function);
@@ -63,7 +63,7 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
     CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HostName);
     if (isNicOrIscsi(kind))
-        appendFunction(block, *port, kind);
+        appendFunctionAttributes(block, *port, kind);
     else if (const RM_STATUS failed = appendPort(block, *port, kind, fc))
         return block.finalStatus(failed);
     appendExtendedAttrSupport(block, *port);

@@ -38,7 +38,7 @@ static void appendAttributeLevel(AttributeWriter& block)
 
 // ---- iSCSI and NIC functions
 
-static void appendFunction(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
+static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     const bool isNic = kind == PortKind::Nic;
     appendHostName(block, HostName);
@@ -252,7 +252,7 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
     readPortKindAndRefresh(*port, CNA_GROUP_ALL, kind);
     if (isNicOrIscsi(kind)) {
         CallerBlockWriter block(entries, count, used, size);
-        appendFunction(block, *port, kind);
+        appendFunctionAttributes(block, *port, kind);
         return block.finalStatus();
     }
 

@@ -5,7 +5,7 @@
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
 
-static void appendFunction(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
+static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     appendAvailableAttributes(block, function, CONVERGED_MODEL,
                               {PortWWN, CnaPortAttr784, CnaPortAttr785, CnaPortAttr786, CNAType, PortSupportedSpeed,
@@ -73,7 +73,7 @@ static void appendIscsiBandwidth(AttributeWriter& block, const HBA_NAME& functio
 void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     if (isNicOrIscsi(kind))
-        appendFunction(block, function, kind);
+        appendFunctionAttributes(block, function, kind);
     appendLink(block, function);
     appendSpeed(block, function, PortSpeedText, PortSpeedText);
     if (kind == PortKind::Iscsi) {

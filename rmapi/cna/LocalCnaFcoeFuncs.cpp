@@ -218,7 +218,7 @@ static bool isLinkDown(const HBA_NAME& port)
            (state == HBA_PORTSTATE_LINKDOWN || state == FC_PORT_HELD_DOWN);
 }
 
-static void fillEntry(RM_FCF_ENTRY& entry, const KdlFcf& forwarder)
+static void fillForwarderEntry(RM_FCF_ENTRY& entry, const KdlFcf& forwarder)
 {
     entry.fabric_name = forwarder.fabric;
     entry.switch_name = forwarder.switchName;
@@ -259,6 +259,6 @@ RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
     list->count = std::min(read->count, capacity);
     list->ActiveFCFs = read->active;
     for (uint32_t i = 0; i < list->count; ++i)
-        fillEntry(list->entries[i], read->entries[i]);
+        fillForwarderEntry(list->entries[i], read->entries[i]);
     return RM_STATUS_OK;
 }

@@ -64,7 +64,7 @@ Bytes inquiryData(const Lun* lun)
     return data;
 }
 
-Bytes lunList(std::span<const Lun> luns)
+Bytes createLunList(std::span<const Lun> luns)
 {
     Bytes data(8);
     for (const Lun& lun : luns) {
@@ -77,7 +77,7 @@ Bytes lunList(std::span<const Lun> luns)
     return data;
 }
 
-Bytes shortCapacity(const Lun& lun)
+Bytes createShortCapacity(const Lun& lun)
 {
     Bytes data(8);
     storeBe(&data[0], static_cast<uint32_t>(std::min<uint64_t>(lun.blocks - 1, UINT32_MAX)));
@@ -102,7 +102,7 @@ ScsiAnswer executeCommand(Port& port, const Target& target, uint32_t number, con
 
     // Targets execute these commands even if the LUN does not exist.
     if (command[0] == REPORT_LUNS)
-        return createReply(lunList(targetLuns), loadBe<uint32_t>(&command[6]));
+        return createReply(createLunList(targetLuns), loadBe<uint32_t>(&command[6]));
     if (command[0] == INQUIRY) {
         // The simulated LUNs have no vital product data pages.
         const bool isStandardInquiry = !command[1] && !command[2];
@@ -115,7 +115,7 @@ ScsiAnswer executeCommand(Port& port, const Target& target, uint32_t number, con
     if (command[0] == TEST_UNIT_READY)
         return {};
     if (command[0] == READ_CAPACITY_10 && lun->type == DISK)
-        return createReply(shortCapacity(*lun), SIZE_MAX);
+        return createReply(createShortCapacity(*lun), SIZE_MAX);
     if (command[0] == SERVICE_ACTION_IN && (command[1] & 0x1F) == READ_CAPACITY_16 && lun->type == DISK)
         return createReply(longCapacity(*lun), loadBe<uint32_t>(&command[10]));
     return rejectCommand(UNKNOWN_OPERATION);

@@ -22,7 +22,7 @@ bool isOperational(const Port& port)
     return adapterStateOf(port) == AdapterState::Online && !port->overheated;
 }
 
-void returnData(const Port& port, void* to, const void* from, size_t length)
+void copyWithSpoiledByte(const Port& port, void* to, const void* from, size_t length)
 {
     memcpy(to, from, length);
     if (const uint64_t damagedByte = port.settingNumber("spoiled-byte", UINT64_MAX); damagedByte < length)
@@ -65,7 +65,7 @@ uint16_t runBusLoopback(Port& port, Mailbox& mailbox)
     };
     if (!bufferAt(TRANSMIT) || !bufferAt(RECEIVE) || !lengthAt(TRANSMIT) || lengthAt(TRANSMIT) != lengthAt(RECEIVE))
         return MAILBOX_FAILED;
-    returnData(port, bufferAt(RECEIVE), bufferAt(TRANSMIT), lengthAt(TRANSMIT));
+    copyWithSpoiledByte(port, bufferAt(RECEIVE), bufferAt(TRANSMIT), lengthAt(TRANSMIT));
     return MAILBOX_OK;
 }
 const MailboxHandler handler(0x84, runBusLoopback);
@@ -80,7 +80,7 @@ std::vector<uint8_t> replyToEls(Port& port, const Target& target, const uint8_t*
         return {REJECT, 0, 0, 0, 0, NOT_SUPPORTED, 0, 0};
     std::vector<uint8_t> reply(length);
     reply[0] = ACCEPT;
-    returnData(port, reply.data() + COMMAND_SIZE, payload + COMMAND_SIZE, length - COMMAND_SIZE);
+    copyWithSpoiledByte(port, reply.data() + COMMAND_SIZE, payload + COMMAND_SIZE, length - COMMAND_SIZE);
     return reply;
 }
 
@@ -126,7 +126,7 @@ int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request)
             return KDL_NOT_READY;
         if (port->link != LinkState::Loopback)
             return KDL_NO_LINK;
-        returnData(port, request->receive, request->transmit, request->length);
+        copyWithSpoiledByte(port, request->receive, request->transmit, request->length);
         countFrames(port, request->length);
         return KDL_OK;
     });

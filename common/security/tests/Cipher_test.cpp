@@ -59,9 +59,9 @@ TEST(CipherDeathTest, FailsWithoutItsKey)
 {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     uint8_t block[8] = {};
-    EXPECT_EXIT(
-        exitWithoutKeys([&] { return RM_3DES_Crypt(CIPHER_KEY_CHAP, CIPHER_ENCRYPT, sizeof block, block, block); }),
-        testing::ExitedWithCode(RM_STATUS_ERROR_ENCRYPTION), "");
+    EXPECT_EXIT(callWithoutKeysAndExit(
+                    [&] { return RM_3DES_Crypt(CIPHER_KEY_CHAP, CIPHER_ENCRYPT, sizeof block, block, block); }),
+                testing::ExitedWithCode(RM_STATUS_ERROR_ENCRYPTION), "");
 }
 
 TEST(Cipher, SameCredentialsLookDifferentEachTime)

@@ -58,6 +58,6 @@ TEST(AntiReplayDigestDeathTest, FailsWithoutTheStaticKey)
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const uint8_t requestKey[4] = {};
     uint8_t digest[20];
-    EXPECT_EXIT(exitWithoutKeys([&] { return generateAntiReplayHash("root", 4, requestKey, digest); }),
+    EXPECT_EXIT(callWithoutKeysAndExit([&] { return generateAntiReplayHash("root", 4, requestKey, digest); }),
                 testing::ExitedWithCode(RM_STATUS_ERROR_CREDENTIALS), "");
 }

@@ -95,7 +95,7 @@ inline ByteString computeAntiReplayDigest(const std::string& credentials, const 
 // Calls a function while the file with the keys is missing, and ends the process with the status of the call. The test
 // must run this in a new process, because a process keeps the keys that it has already read.
 template <typename Call>
-[[noreturn]] void exitWithoutKeys(Call call)
+[[noreturn]] void callWithoutKeysAndExit(Call call)
 {
     rename(SECRET_SETTINGS_FILE, SECRET_SETTINGS_FILE ".away");
     const RM_STATUS status = call();

@@ -163,13 +163,13 @@ TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsAChange)
 {
     RM_NodeInfoEntry disks = storage(1);
     disks.nodeState |= NODE_STATE_READY;
-    for (const bool isThere : {true, false}) {
-        api.nodes.assign(isThere, disks);
+    for (const bool isStorageVisible : {true, false}) {
+        api.nodes.assign(isStorageVisible, disks);
         liteCycle();
-        api.nodes.assign(!isThere, disks);
+        api.nodes.assign(!isStorageVisible, disks);
         fullCycleWithWorkers();
-        api.nodes.assign(isThere, disks);
-        EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED) << isThere;
+        api.nodes.assign(isStorageVisible, disks);
+        EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED) << isStorageVisible;
     }
 }
 

@@ -54,7 +54,7 @@ TEST_F(Targets, ReplaceTheOldTargets)
     EXPECT_EQ(listTargets(), "");
 }
 
-TEST_F(Targets, StayWhileThePortIsBusy)
+TEST_F(Targets, SurviveBusyPortAndFailedCalls)
 {
     const struct {
         RM_STATUS status;

@@ -94,7 +94,7 @@ static bool isGigabitInterface(const char* type)
     return std::ranges::count(GIGABIT_INTERFACES, MapInterfaceType(type));
 }
 
-static void fillEntry(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& channel, const ChannelMode& mode)
+static void fillChannelEntry(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& channel, const ChannelMode& mode)
 {
     entry.functionType = findProtocolByChannelType(channel.Type).channelType;
     entry.functionNumber = channel.FunctionNumber;
@@ -126,6 +126,6 @@ RM_STATUS CRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
     info->parameterMask = mode.changeableParameters;
     info->channelCount = uint32_t(channels.tags.size());
     for (uint32_t i = 0; i < info->channelCount; ++i)
-        fillEntry(info->channels[i], channels.infos[i], mode);
+        fillChannelEntry(info->channels[i], channels.infos[i], mode);
     return RM_STATUS_OK;
 }

@@ -39,7 +39,7 @@ static void waitForLoopback(benchmark::State& state, int index, uint32_t handle,
 
 // Runs the cycles by direct calls of the driver library, for comparison with Loopback. Entering and leaving loopback is
 // measured, too, because the simulated host rewrites its sysfs at each change of a link.
-static void DriverCallsOnly(benchmark::State& state)
+static void LoopbackByDriverCalls(benchmark::State& state)
 {
     constexpr uint32_t DATA_SIZE = 4096, TIMEOUT = 15;  // in seconds
     const int board = port(0)->board;
@@ -56,7 +56,7 @@ static void DriverCallsOnly(benchmark::State& state)
         KDL_EndLoopback(board);
     }
 }
-BENCHMARK(DriverCallsOnly)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(LoopbackByDriverCalls)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 static void Loopback(benchmark::State& state)
 {

@@ -21,7 +21,7 @@ Text asWwn(Value value)
     return wwnText(value.as<HBA_NAME>());
 }
 
-Text asIpAddress(Value value)
+Text formatIpAddress(Value value)
 {
     return ipAddr2String(value.as<RM_IP_INFO>());
 }
@@ -38,7 +38,7 @@ Text asBitNumbers(Value value)
     return text;
 }
 
-Text asCounter(Value value)
+Text formatCounter(Value value)
 {
     constexpr long long NOT_APPLICABLE = -1, UNAVAILABLE = -2;
     const long long count = value.signedNumber();

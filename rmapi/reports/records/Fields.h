@@ -74,12 +74,13 @@ constexpr Format masked(Format format, uint32_t mask)
 
 Text asText(Value value);
 Text asWwn(Value value);
-Text asIpAddress(Value value);  // the value is an RM_IP_INFO
+Text formatIpAddress(Value value);  // the value is an RM_IP_INFO
 Text asSpeeds(Value value);
 Text asBitNumbers(Value value);
-Text asCounter(Value value);  // the value has 64 bits
+Text formatCounter(Value value);  // the value has 64 bits
 
-inline constexpr Format TEXT = custom(asText), WWN = custom(asWwn), IP_ADDRESS = custom(asIpAddress), DECIMAL = {"%d"};
+inline constexpr Format TEXT = custom(asText), WWN = custom(asWwn), IP_ADDRESS = custom(formatIpAddress),
+                        DECIMAL = {"%d"};
 inline constexpr Format DECIMAL_IF_KNOWN = {"%d", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_IF_KNOWN = {"%04X", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_WITH_NEWLINE = {"%04X\n"};

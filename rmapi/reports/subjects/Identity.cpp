@@ -32,7 +32,7 @@ Text asFabricName(Value value)
     return firstByte == 0 || firstByte == 0xFF ? NA : asWwn(value);
 }
 
-Text asFc4Types(Value value)
+Text formatFc4Types(Value value)
 {
     const auto types = value.as<std::array<uint8_t, 32>>();
     return hexPairs(types.data(), types.size(), ' ');

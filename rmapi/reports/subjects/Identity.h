@@ -127,7 +127,7 @@ inline constexpr Fields portWwn{PORT_IDENTITY, "PortWWN"}, macAddress = portWwn.
                                                            pciFunction{PORT_IDENTITY, "PCIFunction"};
 
 Text asFabricName(Value value);
-Text asFc4Types(Value value);
+Text formatFc4Types(Value value);
 
 inline constexpr Format PORT_STATE = {"Unknown",
                                       {{2, "Operational"},
@@ -161,10 +161,10 @@ inline constexpr Field FC_PORT[] = {
     {"PFCThrottle", PfcThrottleState, {"Unknown", {{1, "Disabled"}, {2, "Enabled"}}}, nullptr, NA},
     {"OSDeviceName", OSDeviceName},
     {"SymbolicNodeName", PortSymbolicName},
-    {"SupportedFC4Types", PortSupportedFc4Types, custom(asFc4Types)},
+    {"SupportedFC4Types", PortSupportedFc4Types, custom(formatFc4Types)},
     {"LinkStatus", PortState, PORT_STATE},
     {"LinkSpeed", PortSpeed, custom(asSpeeds)},
-    {"ActiveFC4Types", PortActiveFc4Types, custom(asFc4Types)},
+    {"ActiveFC4Types", PortActiveFc4Types, custom(formatFc4Types)},
     {"SupportedSpeeds", PortSupportedSpeed, custom(asSpeeds)},
     {"MaxFrameSize", PortMaxFrameSize, DECIMAL},
     {"SupportedClassOfService", PortSupportedClassofService, DECIMAL},

@@ -6,7 +6,7 @@
 
 namespace report {
 
-Text asLineRates(Value value)
+Text formatLineRates(Value value)
 {
     constexpr std::pair<uint8_t, const char*> RATES[] = {
         {0x4, "10 Gbit/sec"}, {0x2, "1Gbit/sec"}, {0x1, "100 Mbit/sec"}};

@@ -50,7 +50,7 @@ inline constexpr Field NIC_TITLES_WITHOUT_CELLS[] = {{"LPVID"}, {"MinimumBandWid
 
 // ---- The 10GBASE-T interface
 
-Text asLineRates(Value value);
+Text formatLineRates(Value value);
 Text asSeconds(Value value);
 Text asWideDecimal(Value value);
 
@@ -59,7 +59,7 @@ inline constexpr Format NEGOTIATION = {"Unknown", {{1, "Enabled"}, {0, "Disabled
 inline constexpr Field PHY[] = {
     {"LinkSpeedAutoNegotiationState", CnaPortStat840, NEGOTIATION},
     {"LinkPartnerAutoNegotiationState", CnaPortStat841, NEGOTIATION},
-    {"LineRateAdvertised", CnaPortStat825, custom(asLineRates)},
+    {"LineRateAdvertised", CnaPortStat825, custom(formatLineRates)},
     {"TimeLink", CnaPortStat832, custom(asSeconds)},
     {"LengthEstimate", CnaPortStat826, {"%d m"}},
     {"PhysicalTemperature", CnaPortStat827, {"%d C"}},
@@ -81,7 +81,7 @@ inline constexpr Format SHORT_COUNTER = {"%d", {{-1, NA}, {-2, NOT_AVAILABLE}}};
 
 inline constexpr Field PHY_STATISTICS[] = {
     {"MDIPLLEvents", CnaStat1060, SHORT_COUNTER}, {"MDILinkUptime", CnaStat1061, SHORT_COUNTER},
-    {"EMIEvents", CnaStat1062, SHORT_COUNTER},    {"PHYFrames", CnaStat1063, custom(asCounter)},
+    {"EMIEvents", CnaStat1062, SHORT_COUNTER},    {"PHYFrames", CnaStat1063, custom(formatCounter)},
     {"MDICRC8Err", CnaStat1064, SHORT_COUNTER},
 };
 inline constexpr View PHYDataAttribHeader = {adapterName, macAddress, PHY, PHY_STATISTICS};

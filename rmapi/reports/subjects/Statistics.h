@@ -7,7 +7,7 @@
 
 namespace report {
 
-inline constexpr Format COUNTER = custom(asCounter);
+inline constexpr Format COUNTER = custom(formatCounter);
 
 inline constexpr Field PORT_STATISTICS[] = {
     {"TxFrames", TxFrames, COUNTER},

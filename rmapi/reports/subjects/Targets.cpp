@@ -48,16 +48,16 @@ std::string capacityText(uint64_t lastBlock, uint32_t blockLength)
     return printed("%.2f %cB", size, *unit);
 }
 
-static void setSize(Record& lun, const std::string& capacity, uint32_t blockLength)
+static void setLunSize(Record& lun, const std::string& capacity, uint32_t blockLength)
 {
     lun.set({sLunInfo, "LunCapacity"}, capacity);
     lun.set({sLunInfo, "BlockSize"}, printed("%u Bytes", blockLength));
 }
 
-static void setSize(Record& lun, const LunCapacity& capacity)
+static void setLunSize(Record& lun, const LunCapacity& capacity)
 {
     if (const std::string text = capacityText(capacity); text != NA)
-        setSize(lun, text, byteSwap(capacity.blockLength));
+        setLunSize(lun, text, byteSwap(capacity.blockLength));
 }
 
 // ---- LUNs
@@ -119,9 +119,9 @@ static void fillFromAttributes(Record& lun, const AttributeReply& block)
     const auto capacity = block.find(LunCapacityData), lastBlock = block.find(LunLastBlock);
     const uint32_t blockLength = block.values().number(LunBlockLength);
     if (capacity && capacity->bytes().size() >= offsetof(LunCapacity, lastBlock64))
-        setSize(lun, capacity->as<LunCapacity>());
+        setLunSize(lun, capacity->as<LunCapacity>());
     else if (lastBlock && blockLength)
-        setSize(lun, capacityText(lastBlock->as<uint64_t>(), blockLength), blockLength);
+        setLunSize(lun, capacityText(lastBlock->as<uint64_t>(), blockLength), blockLength);
 }
 
 static void fillFromScsiCommands(Record& lun, const TargetConnection& connection, uint64_t number)
@@ -131,7 +131,7 @@ static void fillFromScsiCommands(Record& lun, const TargetConnection& connection
     if (connection.sendCommand(RM_ScsiInquiry, inquiry, number))
         lun.fill(sLunInfo, Value(inquiry.data(), inquiry.size()));
     if (connection.sendCommand(RM_ScsiReadCapacity, capacity, number))
-        setSize(lun, loadLe<LunCapacity>(capacity.data()));
+        setLunSize(lun, loadLe<LunCapacity>(capacity.data()));
 }
 
 static void fillLun(Record& lun, const TargetConnection& connection, uint64_t number)

@@ -7,7 +7,7 @@ namespace report {
 
 // Some agents send each character in a unit of 4 bytes, others send one byte for each character. This function reads
 // both forms: it uses the bytes of each unit up to the first 0. A unit of zeros ends the text.
-Text asWideText(Value value)
+Text formatWideText(Value value)
 {
     std::string text;
     for (ByteReader units(value.bytes().data(), value.bytes().size()); uint32_t unit = units.u32le();)

@@ -91,9 +91,9 @@ TEST(ReportTexts, ShowsMeaningOfNumbers)
         {asTemperatureState, 0x505A50, "Warning. See the product documentation."},
         {asTemperatureState, 0x50505A, STOPPED},
         {asTemperatureState, 0xFFFFFF, STOPPED},
-        {asLineRates, 0, "None"},
-        {asLineRates, 7, "10 Gbit/sec, 1Gbit/sec, 100 Mbit/sec"},
-        {asLineRates, 8, UNCHANGED},
+        {formatLineRates, 0, "None"},
+        {formatLineRates, 7, "10 Gbit/sec, 1Gbit/sec, 100 Mbit/sec"},
+        {formatLineRates, 8, UNCHANGED},
         {asBitNumbers, 0x29, "0,3,5"},
         {asBitNumbers, 0x100, ""},
         {asGroupPriority, 0x00010405, " 2048 : 1536 : Null"},
@@ -102,9 +102,9 @@ TEST(ReportTexts, ShowsMeaningOfNumbers)
         EXPECT_EQ(formatNumber(custom(format), number), expected) << std::hex << number;
 
     // Counters have 64 bits. Two values have a special meaning.
-    EXPECT_EQ(formatNumber(custom(asCounter), uint64_t(-1), sizeof(uint64_t)), "n/a");
-    EXPECT_EQ(formatNumber(custom(asCounter), uint64_t(-2), sizeof(uint64_t)), "Not Available");
-    EXPECT_EQ(formatNumber(custom(asCounter), 0xFFFFFFFF, sizeof(uint64_t)), "4294967295");
+    EXPECT_EQ(formatNumber(custom(formatCounter), uint64_t(-1), sizeof(uint64_t)), "n/a");
+    EXPECT_EQ(formatNumber(custom(formatCounter), uint64_t(-2), sizeof(uint64_t)), "Not Available");
+    EXPECT_EQ(formatNumber(custom(formatCounter), 0xFFFFFFFF, sizeof(uint64_t)), "4294967295");
 }
 
 TEST(ReportTexts, FormatsSizesOfLuns)

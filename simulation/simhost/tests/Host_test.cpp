@@ -18,7 +18,7 @@
 
 namespace fs = std::filesystem;
 
-static std::string contentOf(const std::string& path)
+static std::string readContent(const std::string& path)
 {
     std::stringstream text;
     text << std::ifstream(path).rdbuf();
@@ -27,7 +27,7 @@ static std::string contentOf(const std::string& path)
 
 TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
 {
-    EXPECT_NE(contentOf(MAIN_SETTINGS_FILE).find("InstallDir:/opt/dovove/vorevuzad/\n"), std::string::npos);
+    EXPECT_NE(readContent(MAIN_SETTINGS_FILE).find("InstallDir:/opt/dovove/vorevuzad/\n"), std::string::npos);
     struct stat keys;
     ASSERT_EQ(stat(SECRET_SETTINGS_FILE, &keys), 0);
     EXPECT_EQ(keys.st_mode & 0777, 0600u);
@@ -37,18 +37,18 @@ TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
     // The scripts record their names and arguments.
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/stop_vorevuzad.sh -w 'a b'"), 0);
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/start_vorevuzad.sh"), 0);
-    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "stop_vorevuzad.sh -w a b\nstart_vorevuzad.sh\n");
+    EXPECT_EQ(readContent(sim::STARTED_SCRIPTS_FILE), "stop_vorevuzad.sh -w a b\nstart_vorevuzad.sh\n");
 }
 
 TEST(SimulatedHost, AdoptsOrphans)
 {
     // The parent of the process "sleep" ends at once, so process 1 becomes its parent.
     ASSERT_EQ(system("sh -c 'sleep 1000 & echo $! >/tmp/orphan'"), 0);
-    const std::string orphan = "/proc/" + std::to_string(std::stoi(contentOf("/tmp/orphan")));
+    const std::string orphan = "/proc/" + std::to_string(std::stoi(readContent("/tmp/orphan")));
     int pid;
     char name[32], state;
     int parent = 0;
-    ASSERT_EQ(sscanf(contentOf(orphan + "/stat").c_str(), "%d (%31[^)]) %c %d", &pid, name, &state, &parent), 4);
+    ASSERT_EQ(sscanf(readContent(orphan + "/stat").c_str(), "%d (%31[^)]) %c %d", &pid, name, &state, &parent), 4);
     EXPECT_EQ(parent, 1);
 
     // When the orphan has ended, process 1 must collect its status.
@@ -87,7 +87,7 @@ TEST(SimulatedHost, CanOnlyWriteToItsOwnFoldersAndTheBuild)
     ASSERT_EQ(system(("'" + build + "/bin/simhost' --scenario none -- cat /proc/self/mountinfo >/tmp/mounts").c_str()),
               0);
     for (const char* mounts : {"/proc/self/mountinfo", "/tmp/mounts"}) {
-        std::multiset<std::string> otherFolders = findWritableMounts(contentOf(mounts));
+        std::multiset<std::string> otherFolders = findWritableMounts(readContent(mounts));
         for (const std::string& folder : ownFolders)
             otherFolders.extract(folder);
         ASSERT_EQ(otherFolders.size(), 1u) << mounts << ": " << testing::PrintToString(otherFolders);
@@ -116,7 +116,7 @@ TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
                                     " && build/some/bin/simhost --speed 2 -- sh -c "
                                     "'! touch result 2>/dev/null && echo $PWD >build/result'";
         EXPECT_EQ(system(command.c_str()), 0);
-        EXPECT_EQ(contentOf(project / "build/result"), project.string() + "\n");
+        EXPECT_EQ(readContent(project / "build/result"), project.string() + "\n");
     }
 
     // A build outside the project is also writable.
@@ -146,7 +146,8 @@ TEST(SimulatedHost, DoesNotStartIfItHasNoSuchFolder)
     const std::string command =
         "cd /tmp/only/here && '" + (build / "bin/simhost").string() + "' -- touch /tmp/only/started 2>/tmp/errors";
     EXPECT_EQ(WEXITSTATUS(system(command.c_str())), SIMHOST_FAILED);
-    EXPECT_NE(contentOf("/tmp/errors").find("no folder /tmp/only/here"), std::string::npos) << contentOf("/tmp/errors");
+    EXPECT_NE(readContent("/tmp/errors").find("no folder /tmp/only/here"), std::string::npos)
+        << readContent("/tmp/errors");
 }
 
 // On some machines, /opt/dovove is a link to another disk. This test simulates such a machine: a host inside this host

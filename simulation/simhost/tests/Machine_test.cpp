@@ -17,7 +17,7 @@ using sim::AdditionalHost;
 
 namespace {
 
-std::string contentOf(const char* path)
+std::string readContent(const char* path)
 {
     std::stringstream text;
     text << std::ifstream(path).rdbuf();
@@ -27,7 +27,7 @@ std::string contentOf(const char* path)
 // Returns everything that a host could leave behind on the machine: mounts, groups, folders, files and networks.
 std::string listTraces()
 {
-    std::string traces = contentOf("/proc/self/mountinfo") + contentOf("/etc/group");
+    std::string traces = readContent("/proc/self/mountinfo") + readContent("/etc/group");
     std::set<std::string> names;
     for (const char* folder : {"/", "/opt", "/var/opt", "/usr/local/lib", "/usr/local/sbin", "/sys/class/net"})
         for (const auto& entry : fs::directory_iterator(folder))

@@ -48,7 +48,7 @@ static std::optional<uint32_t> findMachine(const std::string& name, uint32_t mac
 // Calls HANDLE with the virtual machines of the port whose name is at byte PORT_OFFSET of the request. Refuses the
 // request if the port does not exist or has no virtual machines.
 template <size_t PORT_OFFSET, void (*HANDLE)(const Hypervisor& host, const Request& request, Reply& reply)>
-static void withMachines(const Request& request, Reply& reply)
+static void handleForMachines(const Request& request, Reply& reply)
 {
     const sim::Port* port = findPort(request.name(PORT_OFFSET));
     if (!port || port->setting("virtual-machines").empty())
@@ -127,9 +127,9 @@ static void listMachinePorts(const Hypervisor& host, const Request& request, Rep
 }
 
 static const Handler HANDLERS[] = {
-    {0x202, withMachines<16, replyHost>},         {0x203, withMachines<532, listMachines>},
-    {0x204, withMachines<1824, replyMachine>},    {0x205, withMachines<544, replyOwnerOfPort>},
-    {0x206, withMachines<556, listMachinePorts>},
+    {0x202, handleForMachines<16, replyHost>},         {0x203, handleForMachines<532, listMachines>},
+    {0x204, handleForMachines<1824, replyMachine>},    {0x205, handleForMachines<544, replyOwnerOfPort>},
+    {0x206, handleForMachines<556, listMachinePorts>},
 };
 
 }  // namespace agent

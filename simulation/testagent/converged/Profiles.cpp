@@ -113,7 +113,7 @@ static RM_STATUS replyConfig(Node& controller, Node& profiles, const Request&, R
     return RM_STATUS_OK;
 }
 
-static service::StatusCode applyPort(Node& port, const Request& request, size_t offset)
+static service::StatusCode applyPortProtocols(Node& port, const Request& request, size_t offset)
 {
     const uint32_t mode = request.number(offset);
     if (mode != UNCHANGED)
@@ -142,7 +142,7 @@ static RM_STATUS setConfig(Node& controller, Node& profiles, const Request& requ
     const bool isOtherProfile = id != UNCHANGED && id != profile.number("ProfileId");
     service::StatusCode code = isOtherProfile ? service::setProfileId(controller, id) : service::DONE;
     for (size_t i = 0; !code && i < profile.childrenOfType("Port").size() && i < request.number(32); ++i)
-        code = applyPort(*profile.childrenOfType("Port")[i], request, 5644 + PORT_SIZE * i);
+        code = applyPortProtocols(*profile.childrenOfType("Port")[i], request, 5644 + PORT_SIZE * i);
     service::saveProfile(controller);
     return convertStatus(code);
 }

@@ -282,7 +282,7 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     EXPECT_EQ(count, 5u);
 }
 
-TEST_F(SliConfig, DoesNotChangeFixedRomPresentation)
+TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
 {
     constexpr struct {
         const char* rom;

@@ -211,7 +211,7 @@ TEST_F(Regions, ConvertEachFailureToStatus)
     }
 }
 
-TEST_F(Regions, CountAsMissingIfOnlyBootRegionIsUnreadable)
+TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
 {
     constexpr char DUMP[] = "KDL_IssueDumpMBox";
     for (const BootRegion& each : BOOT_REGIONS) {

@@ -177,7 +177,7 @@ Bytes readControl(const Request& request, size_t offset)
                                          : OTHER_SIZE);
 }
 
-RM_STATUS addPaths(const Request& request, const Route& route)
+RM_STATUS addPathsToRoute(const Request& request, const Route& route)
 {
     const auto paths =
         findPaths(request, 4, [&](const Path& path) { return path.isFree() && path.device == route.device; });
@@ -189,7 +189,7 @@ RM_STATUS addPaths(const Request& request, const Route& route)
     return RM_STATUS_OK;
 }
 
-RM_STATUS removePaths(const Request& request, const Route& route)
+RM_STATUS removePathsFromRoute(const Request& request, const Route& route)
 {
     const auto paths = findPaths(request, 4, [&](const Path& path) { return path.route == &route; });
     for (Path* path : paths)
@@ -202,7 +202,9 @@ RM_STATUS removePaths(const Request& request, const Route& route)
 void changeRoute(const Request& request, Reply& reply)
 {
     const Route* route = driver().findRoute(readRecord(request, 4, IDENTIFIER_SIZE));
-    reply.writeNumber(4, !route ? UNKNOWN : (request.opcode() == ADD_PATHS ? addPaths : removePaths)(request, *route));
+    reply.writeNumber(
+        4,
+        !route ? UNKNOWN : (request.opcode() == ADD_PATHS ? addPathsToRoute : removePathsFromRoute)(request, *route));
 }
 const Handler addition(ADD_PATHS, changeRoute), removal(0x19A, changeRoute);
 
@@ -215,7 +217,7 @@ void createRoute(const Request& request, Reply& reply)
     if (!first || driver().findRoute(id) || driver().findRoute(first->device))
         return reply.writeNumber(8, first ? NOT_FREE : UNKNOWN);
     const RM_STATUS status =
-        addPaths(request, driver().routes.emplace_back(id, first->device, readControl(request, 8196)));
+        addPathsToRoute(request, driver().routes.emplace_back(id, first->device, readControl(request, 8196)));
     if (status)
         driver().routes.pop_back();
     reply.writeNumber(8, status);

@@ -221,7 +221,7 @@ TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
     EXPECT_EQ(service.takeChanges(), "SetProfileId(17)");
 }
 
-TEST_F(LocalProfiles, AreIndependentOfTheLinkConfiguration)
+TEST_F(LocalProfiles, LinkConfigurationCanBeReadAndChanged)
 {
     EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 0, USE_ID), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 6, USE_ID), RM_STATUS_ERROR_INVALID_ARG);
