@@ -6,7 +6,7 @@
  *
  * The data is a row of entries, followed by zeros. Each entry consists of a key of 2 bytes, a length of 1 byte, and as
  * many bytes of data. RM_GetNextVpdEntry() reads one entry after the other. The name of the adapter has the key
- * 0x82 0x82. The other keys are two letters or digits from the PCI specification, such as PN for the part number and SN
+ * 0x82 0x82. The other keys are two letters or digits from the PCI standard, such as PN for the part number and SN
  * for the serial number.
  */
 #ifndef RM_PRODUCT_DATA_H

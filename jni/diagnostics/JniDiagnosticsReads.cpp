@@ -9,7 +9,7 @@
 
 namespace {
 
-// A PCI configuration header of type 0, as the PCI specification defines it
+// A PCI configuration header of type 0, as the PCI standard defines it
 struct PciHeader {
     uint16_t vendorId, deviceId, command, status;
     uint8_t revision, programmingInterface, subclass, baseClass, cacheLineSize, latencyTimer, headerType, selfTest;

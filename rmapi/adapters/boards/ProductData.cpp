@@ -1,7 +1,7 @@
 // Reads the vital product data (VPD) of an adapter, and converts them into entries. The family of the adapter
 // determines where the data are stored.
 //
-// The raw data have the format of the PCI specification. They consist of resources. Each resource has a tag of 1 byte,
+// The raw data have the format of the PCI standard. They consist of resources. Each resource has a tag of 1 byte,
 // a length of 2 bytes, and its content. The content of two resources is a list of keywords with their data.
 //
 // The converted data are a single list of entries. Each entry has a keyword of 2 bytes, a length of 1 byte, and the
