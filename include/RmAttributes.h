@@ -31,7 +31,9 @@ enum RM_AttributeType {
  *
  * Of an adapter:
  * - FirmwareVersion is the firmware that the adapter is running. FirmwareVersionOnFlash is the firmware that it will
- *   run after its next reset.
+ *   run after its next reset. Newer adapters have versions such as 14.2.1.7, and older adapters such as 2.10a3. To
+ *   compare two versions, compare their parts from left to right, and digits as numbers: 14.10.0.0 is newer than
+ *   14.9.0.0. Compare only versions of adapters of the same model.
  * - HBATemperature contains three temperatures in degrees Celsius: the present one in bits 0 to 7, the critical limit
  *   in bits 8 to 15, and the warning limit in bits 16 to 23. 0 means that the adapter has no sensor. 0xFFFFFF means
  *   that the adapter has stopped because it is too hot.

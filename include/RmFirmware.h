@@ -12,7 +12,16 @@
  *     RM_SendHBAFileA(host, port, path, path);
  *     RM_DownloadFirmwareA(host, port, path, 0);
  *
- * The attribute FirmwareVersion is the version that a port runs now (see RM_GetHBAAttributes()).
+ * For a port of this host, two calls are enough, because RM_LocalDownloadFirmware() takes a file in any directory:
+ *
+ *     RM_VerifyFirmwareA(host, port, path);
+ *     RM_LocalDownloadFirmware(port, path);
+ *
+ * RM_DownloadFirmwareA() and LRM_DownloadFirmware() need the file in the repository. So call RM_ImportHBAFileA() before
+ * them.
+ *
+ * The attribute FirmwareVersion is the version that a port runs now (see RM_GetHBAAttributes()). RmAttributes.h
+ * describes how to compare versions.
  *
  * The ports of a newer adapter share one firmware, so one download updates all of them. On an older adapter, each port
  * has its own firmware. RmHost.h explains which adapters are newer.
@@ -37,8 +46,9 @@
 /**
  * Checks whether a firmware file fits the adapter of a port. The call does not change the adapter.
  *
- * For older adapters, the call checks the whole file. For newer adapters, it checks only the beginning, and the adapter
- * itself checks the rest during the download. The system log records most refusals.
+ * For older adapters, the call checks the whole file. For newer adapters, it checks only the beginning, and not the
+ * extension of the name. The download then refuses a file that is damaged or has the wrong extension. The system log
+ * records most refusals.
  *
  * @param path The path of the file on this host, even if the port belongs to a remote host.
  * @return RM_STATUS_OK if the file fits;
@@ -130,6 +140,7 @@ RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char*
  *         RM_STATUS_ERROR if the file cannot be opened;
  *         RM_STATUS_ERROR_READING_RESOURCE if the file cannot be read;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the copy cannot be written;
+ *         RM_STATUS_ERROR_PATH_LENGTH if the name of the file is too long for the repository;
  *         RM_STATUS_ERROR_BUFFER_ALLOC if there is not enough memory.
  */
 RM_API RM_STATUS RM_ImportHBAFileA(const char* path);
@@ -192,8 +203,11 @@ enum RM_DownloadFlag {
  *
  * Do not let the process be killed during a download to an adapter of this host: the adapter may not start again.
  * exit() and the end of the library wait until the download has finished, and no other download can begin meanwhile.
- * But in a program with several threads, a signal such as SIGTERM ends the process at once if it has no handler. So
- * install a handler, which may call exit().
+ *
+ * Install a handler for the signals SIGHUP, SIGINT, SIGQUIT and SIGTERM. The handler may call exit(). Without a
+ * handler, such a signal ends the process at once if the process has several threads. Threads of the library count too,
+ * for example those that the functions of RmNames.h start. If the process has only one thread, the signal takes effect
+ * when the download has finished.
  *
  * Some releases for older adapters are signed with a newer key. The download then first installs this key on the
  * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
@@ -211,9 +225,12 @@ enum RM_DownloadFlag {
  *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
  *         RM_STATUS_ERROR_INCOMP_IMAGE, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, RM_STATUS_ERROR_FLASH_PART,
  *         RM_STATUS_ERROR_ASIC_VERSION, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT or
- *         RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL if the file is for other adapters;
+ *         RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL if the file is for other adapters. RM_STATUS_ERROR_INCOMP_IMAGE
+ *         can also mean that the file has the wrong extension or is damaged;
  *         RM_STATUS_ERROR_FW_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_INVALID or RM_STATUS_ERROR_FW_SIGNATURE_MISSING if
- *         the adapter does not accept the signature of the file;
+ *         the adapter does not accept the signature of the file. RM_STATUS_ERROR_FW_SIGNATURE_INVALID can also mean
+ *         that the file is damaged;
+ *         RM_STATUS_ERROR_SHORT_FWIMAGE if the file is empty or shorter than its header (newer adapter);
  *         RM_STATUS_ERROR_PORT_SYNC if the ports of the adapter do not all run its present firmware. Call RM_ResetHBA()
  *         for each of them, then download again;
  *         RM_STATUS_ERROR_DOWNLOAD_PROHIBITED if a setting of the system forbids downloads;

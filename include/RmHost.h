@@ -25,6 +25,10 @@
  *
  * Many functions can return the codes below. Their own comments do not repeat these codes.
  *
+ * For a port of this host, only these groups can occur: "The host does not have the port", "The library is not
+ * started", "The port cannot carry out the operation", "An argument is not valid", and "The process has not enough
+ * memory". But if a program reaches the port through the management agent, all groups can occur (see RM_InitLib()).
+ *
  * The host does not have the port:
  * - RM_STATUS_ERROR_NOT_SUPPORTED or RM_STATUS_ERROR: `host` is this host, but `port` is not one of its ports. Compare
  *   `port` with the list of RM_GetAllNodeAddr(). A process reads the list of local ports only once, when it first

@@ -16,8 +16,9 @@
  *
  * Each part of a program that uses the library calls RM_InitLib() at its start and RM_ExitLib() at its end. The library
  * runs from the first of these starts to the last end. The first start finds the ports of this host, which can take
- * some seconds. The process keeps this list of ports for its whole life. So restart the process after a change of
- * adapters.
+ * some seconds. If the driver of a port does not reply, the port can be missing from the list, without an error. The
+ * process keeps this list of ports for its whole life. So restart the process if a port is missing, and after a change
+ * of adapters.
  *
  * Only root may use the library, unless secure management is enabled (see docs/installing.md). Other users then reach
  * the ports of this host through its management agent, at the address 127.0.0.1.
@@ -26,9 +27,10 @@
  * running: continue, and call RM_ExitLib() once for each of the two calls. If the second call fails too, the library is
  * not running.
  *
- * @return RM_STATUS_OK if the library is running;
- *         RM_STATUS_ERROR if the library is running, but some or all adapters of this host cannot be used. The same
- *         code means that the library is not running because it cannot read its settings or use one of its directories;
+ * @return RM_STATUS_OK if the library is running, even if it has found no port;
+ *         RM_STATUS_ERROR if the library is running, but cannot use some or all ports: it could not open the semaphores
+ *         of these ports, or it could not load the HBA API or the vendor library. The same code means that the library
+ *         is not running because it cannot read its settings or use one of its directories;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but could not read whether secure management is
  *         enabled. It treats secure management as disabled;
  *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running because the user is not root, and secure

@@ -27,9 +27,8 @@
  * running: continue, and call LRM_ExitLib() once for each of the two calls. If the second call fails too, the library
  * is not running.
  *
- * @return RM_STATUS_OK if the library is running;
- *         RM_STATUS_ERROR if the library is running, but some or all adapters of this host cannot be used. The same
- *         code means that the library is not running because it cannot read its settings or use one of its directories;
+ * @return RM_STATUS_OK if the library is running, even if it has found no port;
+ *         RM_STATUS_ERROR for the same reasons as RM_InitLib();
  *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running because the user is not root.
  */
 RM_API RM_STATUS LRM_InitLib(void);

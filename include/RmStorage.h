@@ -124,11 +124,12 @@ static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format")
 /**
  * Lists the WWPNs of a host's ports. Other functions take such a WWPN to select a port.
  *
- * A port of this host whose WWPN cannot be read is left out.
+ * If the driver of a port of this host did not reply when the library started, the port can be missing from the list,
+ * without an error. If no driver replied, the list is empty. Restart the process to search for the ports again.
  *
  * @param list `count` is the capacity before the call, and the number of ports after it. For a remote host, the
  *        capacity must be at least 1.
- * @return RM_STATUS_OK if the list is complete;
+ * @return RM_STATUS_OK if the list contains all ports that were found;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too small. `count` is then the capacity that is needed;
  *         RM_STATUS_ERROR_INVALID_ARG if `list` is null;
  *         or a common failure (see RmHost.h).
