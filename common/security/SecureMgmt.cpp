@@ -187,7 +187,7 @@ static uint32_t findManagementGroup(const char* groupName)
 
 // Reads the groups of the user, and returns the first management group among them, or 0. If the user has more than
 // `count` groups, the function returns 0, and sets `count` to their number. The caller can then try again.
-static uint32_t findInGroupsOfUser(const char* user, int& count)
+static uint32_t getUsersGroups(const char* user, int& count)
 {
     const SystemEntry<passwd> account(getpwnam_r, user);
     if (!account) {
@@ -216,7 +216,7 @@ static bool hasMember(const SystemEntry<group>& entry, const char* user)
 }
 
 // Returns the first management group that lists the user as a member, or 0.
-static uint32_t findInMembersOfGroups(const char* user)
+static uint32_t getGroupsUsers(const char* user)
 {
     constexpr gid_t FIRST_DOMAIN_GROUP = 500;  // groups with smaller ids are local groups of this host
 
@@ -245,13 +245,13 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
     constexpr int SHORT_LIST = 64;
 
     int count = SHORT_LIST;
-    uint32_t found = findInGroupsOfUser(user, count);
+    uint32_t found = getUsersGroups(user, count);
     if (!found)
-        found = findInMembersOfGroups(user);
+        found = getGroupsUsers(user);
     // The user has more groups than fit into the short list. Many directory services do not list the members of a
     // group, so the groups of the user must be read again.
     if (!found && count > SHORT_LIST)
-        found = findInGroupsOfUser(user, count);
+        found = getUsersGroups(user, count);
     trace(TRACE_SECURITY, " getUserGroup: value of group type = %d.\n", int(found));
     if (!found)
         return RM_STATUS_ERROR_NOT_IN_GROUP;

@@ -57,7 +57,7 @@ public:
                  m_statistics.addrsProcessed, m_statistics.newHosts);
         return m_cursor.getNextHostRangeAddr();
     }
-    void countAddress(bool isHostAdded)
+    void adjustCounters(bool isHostAdded)
     {
         const std::lock_guard lock(m_lock);
         ++m_statistics.addrsProcessed;
@@ -113,7 +113,7 @@ void hostRangeDiscoveryThread(bool addCimHosts)
         int result = HBAList_AddOOBHostA(host.data(), NO_DISCOVERY_CYCLE);
         if (addCimHosts && result != OOB_HOST_ADDED && result != OOB_HOST_LISTED)
             result = AddCIMHostWithDefaults(host.c_str(), NO_DISCOVERY_CYCLE);
-        hostRangeDiscovery().countAddress(result == OOB_HOST_ADDED);
+        hostRangeDiscovery().adjustCounters(result == OOB_HOST_ADDED);
     }
     RM_ThreadExit();
     jniTrace(" JNI: hostRangeDiscoveryThread()DONE !!!\n");

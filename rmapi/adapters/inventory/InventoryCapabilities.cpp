@@ -57,7 +57,7 @@ static bool dependsOnDriver(uint32_t tag)
 
 // Returns true for capabilities that GetHbaFeatureList() evaluates each time. This range contains all capabilities that
 // depend on the driver, and some others.
-static bool isEvaluatedForEachList(uint32_t tag)
+static bool IsOnDemandDrvListFeature(uint32_t tag)
 {
     return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
 }
@@ -177,7 +177,7 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     port->UpdateDriverFeatures();
     PortFacts facts(*port);
     for (uint32_t tag = 0; tag < count; ++tag)
-        if (getOrEvaluate(*port, facts, tag, isEvaluatedForEachList(tag), values[tag]) != RM_STATUS_OK)
+        if (getOrEvaluate(*port, facts, tag, IsOnDemandDrvListFeature(tag), values[tag]) != RM_STATUS_OK)
             values[tag] = 0;  // the list has no value for "unknown"
     const bool cached = port->m_bFeaturesInit.exchange(true);
     logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
