@@ -52,7 +52,6 @@ CreateResult createRootSharedMemory(const std::string& file, const std::function
     if (lock.isBusy())
         return CreateResult::Busy;
     if (create("") || (lock && replaceForeignFile(file, create)))
-
         return CreateResult::Created;
     return lock && !isRootSharedMemory(file) ? CreateResult::Refused : CreateResult::UseExisting;
 }

@@ -294,7 +294,7 @@ public:
     size_t length(jarray array);
     void readBytes(jbyteArray array, void* to, size_t count);
     void readInts(jintArray array, std::span<jint> to);
-    jobject element(jobjectArray array, size_t index);  // may be nul  // can return null
+    jobject element(jobjectArray array, size_t index);  // can return null
 
     // ---- Conversion to Java. Not needed for the arguments of Java methods: these accept C++ values directly.
 

@@ -64,10 +64,10 @@ RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, u
     if (!request.require(directory).take(PATH, 1))
         return request.status();
     ByteReader reply = request.replyAt(PATH);
-    const std::string sizes = reply.text(reply.remaining());
-    if (sizes.size() >= size)
+    const std::string path = reply.text(reply.remaining());
+    if (path.size() >= size)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    strcpy(directory, sizes.c_str());
+    strcpy(directory, path.c_str());
     return RM_STATUS_OK;
 }
 
