@@ -60,7 +60,8 @@ static void readFirstPort()
 static void restartFirstPort()
 {
     RM_WWN_STATUS status;
-    RM_ChangeWWN({}, _gBoardNumberMap[0].wwpn, {{0x10, 0, 1}}, {{0x20, 0, 1}}, UNCHECKED_VOLATILE, &status);
+    RM_ChangeWWN({}, _gBoardNumberMap[0].wwpn, {{0x10, 0, 1}}, {{0x20, 0, 1}}, WWN_CHANGE_VOLATILE | WWN_UNCHECKED,
+                 &status);
     usleep(100'000);
 }
 
