@@ -7,7 +7,7 @@ class NvmeBootTest : public AdapterTest {};
 
 TEST_F(NvmeBootTest, ReportsSupportIfAdapterRequestsMoreData)
 {
-    constexpr int SET_FEATURES = 0x1BF;  // subsystem 1, opcode 0xBF
+    constexpr int SET_FEATURES = 0x1BF;  // the high byte is the subsystem, the low byte the opcode
     startLocalAdapters();
     const int board = port(0xE300)->board;
     EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), RM_STATUS_OK);
